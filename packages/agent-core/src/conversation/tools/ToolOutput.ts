@@ -13,6 +13,8 @@ export interface ToolOutput {
   seenFiles?: Record<string, string>;
   /** It failed before anything from outside came in. The model doesn't read that. */
   isOurs?: boolean;
+  /** The model's service takes no request with it. */
+  isRefused?: boolean;
   /** For the model: one of `NOTES`. */
   note?: string;
 }
@@ -36,6 +38,9 @@ export function failedOutput(cause: unknown): ToolOutput {
   const errorText = cause instanceof Error ? cause.message : String(cause);
   return { ok: false, data: { error: errorText }, errorText, ...(cause instanceof OwnWords && { isOurs: true }) };
 }
+
+/** For the model. */
+export const withheld = (output: unknown) => ({ ...Object(output), isRefused: true });
 
 /** The text that the pages make of a stored output, so that a live result and a replayed one read the same. */
 export function displayContentOf(toolName: string, output: ToolOutput): string {

@@ -14,6 +14,7 @@ import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { SessionStream } from "../chat/SessionStream.ts";
 import type { ChildOutcome, ChildTask, ToolRun } from "../tools/Tool.ts";
+import { withheld } from "../tools/ToolOutput.ts";
 import { Transcript } from "./Transcript.ts";
 import type { TurnServices } from "./TurnServices.ts";
 
@@ -42,6 +43,10 @@ export class Run implements ToolRun {
   modelSkills: ModelSkills = { skills: [], missingSkills: [], outdatedSkills: [], skillCatalog: [] };
   /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
   compactionOnTrial: Compaction | undefined;
+  /** The calls whose results the model's service may have refused. They stay left out if it takes the request without. */
+  leftOutOnTrial: string[] = [];
+  /** The request goes without earlier ones that the model's service has refused. */
+  leavesOutRefused = false;
   /** Those that the request touches. What is saved during the run stands among its messages. */
   memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
@@ -102,7 +107,11 @@ export class Run implements ToolRun {
     }
     const own = this.transcript.messages.map((message) => ({
       ...message,
-      parts: message.parts.map((part) => ({ ...part })),
+      parts: message.parts.map((part) =>
+        part.type === "tool-result" && this.leftOutOnTrial.includes(part.toolCallId)
+          ? { ...part, output: withheld(part.output) }
+          : { ...part },
+      ),
     }));
     return known.flatMap((turn) =>
       withApprovedPlan(turn, this.earlier.get(turn.id) ?? own.filter(({ turnId }) => turnId === turn.id)),

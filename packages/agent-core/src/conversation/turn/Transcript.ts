@@ -18,7 +18,7 @@ import {
 } from "@korvane/protocol";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import { displayContentOf, presentationOf, type ToolOutput } from "../tools/ToolOutput.ts";
+import { displayContentOf, presentationOf, type ToolOutput, withheld } from "../tools/ToolOutput.ts";
 
 export interface TranscriptOutlets {
   save(message: ChatMessage, fromPart: number): void;
@@ -27,6 +27,9 @@ export interface TranscriptOutlets {
   emit(event: ChatRunEventBody): void;
   timestamp(): string;
 }
+
+/** Without what these tools have brought, the model mustn't go on. */
+const RULES = ["request_user_waiting", "skill"];
 
 /** A turn's messages while they are written. Each change is stored and told in one step, so the two can't differ. */
 export class Transcript {
@@ -180,6 +183,21 @@ export class Transcript {
   changeApproval(approval: ActionApprovalPart, changes: Partial<ActionApprovalPart>): void {
     this.#change(approval, { ...changes, version: approval.version + 1 });
     this.#tellApproval(approval);
+  }
+
+  /** What the calls of the model's last answer have brought, but for what the user says in answers and skills. */
+  newestFindings(): string[] {
+    const calls = this.partsOf("tool-call");
+    const lastBegun = calls.at(-1)?.startedAt ?? "";
+    const newest = calls.filter(({ toolName, endedAt }) => (endedAt ?? "") >= lastBegun && !RULES.includes(toolName));
+    return newest.map(({ toolCallId }) => toolCallId);
+  }
+
+  /** The model isn't told any more what these calls have brought. The pages are. */
+  leaveOut(toolCallIds: string[]): void {
+    for (const part of this.partsOf("tool-result")) {
+      if (toolCallIds.includes(part.toolCallId)) this.#change(part, { output: withheld(part.output) });
+    }
   }
 
   beginCompaction(attemptId: string, triggerReason: CompactionTrigger): ContextCompactionPart {

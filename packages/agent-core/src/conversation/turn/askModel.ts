@@ -4,15 +4,12 @@ import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
 import type { Tool } from "../tools/Tool.ts";
 import { makeRoom } from "./makeRoom.ts";
-import { modelInputOf } from "./modelInput.ts";
+import { modelInputOf, rememberedOf, wasRefused } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
-/**
- * In seconds, before each further attempt. Nobody sits before a scheduled run, and its computer may just have woken. A
- * model that is being loaded needs its time, too.
- */
-const PAUSES = { attended: [3, 3], unattended: [3, 5, 10, 20, 40, 60, 60, 120, 120, 120] };
+/** In seconds, before each further attempt. */
+const PAUSES = [3, 5, 10, 20, 40, 60, 60, 120, 120, 120];
 /** A service that asks for a longer wait, as for a day's quota that is used up, is as good as away. */
 const LONGEST_PAUSE_SECONDS = 300;
 const WORTH_TELLING_SECONDS = 5;
@@ -51,6 +48,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         run.keepCompaction();
+        if (run.leftOutOnTrial.length > 0) run.transcript.leaveOut(run.leftOutOnTrial.splice(0));
         if (chunk.kind !== "reasoning") hasSpoken = true;
         else if (chunk.takesBack) {
           pieces.flush();
@@ -71,17 +69,18 @@ async function askUntilAnswered(run: Run): Promise<void> {
       const needsRoom = error.code === "CONTEXT_OVERFLOW" && !hasCompacted;
       if (hasSpoken) {
         // A person has read that text and can press Retry. Where nobody sits, it is worth one more answer.
-        const isWorthAnother = needsRoom || (!run.isAttended && !hasBrokenOff && error.retryable);
+        const isWorthAnother = needsRoom || (!hasRetryButton(run) && !hasBrokenOff && error.retryable);
         if (!isWorthAnother || run.transcript.openCalls().length > 0) throw error;
         hasBrokenOff = true;
         sayAnew();
       }
       run.transcript.endProse();
+      if (error.isFiltered && leaveOutRefused(run)) continue;
       if (needsRoom) {
         hasCompacted = true;
         await makeRoom(run, true);
       } else {
-        const pauses = PAUSES[run.isAttended && error.code !== "MODEL_LOADING" ? "attended" : "unattended"];
+        const pauses = PAUSES.slice(0, retriesAfter(error, run));
         const attempts = { attempt: attempt + 1, maxAttempts: Math.max(pauses.length, attempt) + 1 };
         if (BUSY.includes(error.code) && modelQueue.isTakenFor(run)) {
           run.emitCustom({ name: "MODEL_RETRY_STATUS", value: attempts });
@@ -96,6 +95,28 @@ async function askUntilAnswered(run: Run): Promise<void> {
       }
     }
   }
+}
+
+/**
+ * Else no request of that chat might be taken any more: tries it without what the last calls have brought, and without
+ * earlier requests that were refused. False when nothing is left to try.
+ */
+function leaveOutRefused(run: Run): boolean {
+  if (run.leftOutOnTrial.length === 0) run.leftOutOnTrial = run.transcript.newestFindings();
+  else run.leftOutOnTrial = [];
+  if (run.leftOutOnTrial.length > 0) return true;
+  if (run.leavesOutRefused) return false;
+  run.leavesOutRefused = rememberedOf(run).turns.some(wasRefused);
+  return run.leavesOutRefused;
+}
+
+/** Nobody sits before a scheduled run, and a sub-agent that has failed can't go on. */
+const hasRetryButton = ({ isAttended, parent }: Run) => isAttended && !parent;
+
+function retriesAfter({ code }: ModelError, run: Run): number {
+  if (!hasRetryButton(run) || code === "MODEL_LOADING") return PAUSES.length;
+  // Most such limits count by the minute.
+  return code === "MODEL_RATE_LIMITED" ? 5 : 2;
 }
 
 /** Right after a computer has woken, the sign-in may not have been renewed yet. */

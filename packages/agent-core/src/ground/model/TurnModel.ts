@@ -104,6 +104,7 @@ interface ModelErrorDetails {
   suggestion?: string;
   retryable?: boolean;
   retryAfterSeconds?: number;
+  isFiltered?: boolean;
 }
 
 export class ModelError extends Error {
@@ -115,6 +116,8 @@ export class ModelError extends Error {
   readonly retryable: boolean;
   /** How long the service wants to be left alone; 0 when it doesn't say. */
   readonly retryAfterSeconds: number;
+  /** What the service objects to are the words that it was sent. */
+  readonly isFiltered: boolean;
 
   constructor(message: string, details: ModelErrorDetails) {
     super(message);
@@ -123,5 +126,6 @@ export class ModelError extends Error {
     this.suggestion = details.suggestion ?? null;
     this.retryable = details.retryable ?? false;
     this.retryAfterSeconds = details.retryAfterSeconds ?? 0;
+    this.isFiltered = details.isFiltered ?? false;
   }
 }

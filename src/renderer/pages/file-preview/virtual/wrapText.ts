@@ -6,7 +6,7 @@ export interface WrappedText {
 }
 
 /** What must stay together to be read right, such as "$104.70". Chinese may be cut anywhere. */
-const WORD_AT_END = /[!-\u2dff]*$/;
+const isOfWord = (unit: string | undefined) => unit !== undefined && unit > " " && unit < "\u2e00";
 
 /** Cuts each line into rows of `rowLength` UTF-16 units, but never inside a surrogate pair, a CR LF or a word that fits. */
 export function wrapText(content: string, rowLength: number): WrappedText {
@@ -21,8 +21,9 @@ export function wrapText(content: string, rowLength: number): WrappedText {
       if (isLowSurrogate(content.charCodeAt(end))) end++;
       // A line end takes no room, and alone in a row it would look like an empty line.
       if (end >= lineEnd || content[end] === "\n" || content.startsWith("\r\n", end)) break;
-      const wordStart = start + content.slice(start, end + 1).search(WORD_AT_END);
-      start = wordStart > start ? Math.min(wordStart, end) : end;
+      let wordStart = end;
+      while (wordStart > start && isOfWord(content[end]) && isOfWord(content[wordStart - 1])) wordStart--;
+      start = wordStart > start ? wordStart : end;
     }
     lineStart = lineEnd;
   }

@@ -42,7 +42,10 @@ export class CallPieces {
   }
 
   /** The first call remembers for the whole answer how its thoughts came. */
-  *whole({ thoughtsField, details }: Pick<GatewayEcho, "thoughtsField" | "details">): Iterable<ModelChunk> {
+  *whole(
+    { thoughtsField, details }: Pick<GatewayEcho, "thoughtsField" | "details">,
+    areCut: boolean,
+  ): Iterable<ModelChunk> {
     for (const [place, { name, json, extras }] of this.#calls.entries()) {
       const args = ["", "null"].includes(json.trim()) ? {} : parsed(json);
       const echo: GatewayEcho = {
@@ -50,7 +53,7 @@ export class CallPieces {
         ...(place === 0 && details?.length && { details }),
         ...(Object.keys(extras).length > 0 && { extras }),
       };
-      yield { kind: "tool", name, args: isPlainObject(args) ? args : null, echo };
+      yield { kind: "tool", name, args: isPlainObject(args) && !areCut ? args : null, echo };
     }
   }
 

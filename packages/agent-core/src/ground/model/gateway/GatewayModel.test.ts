@@ -203,7 +203,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_WITHOUT_TOOLS", 1, (reply) => reply.refuse(400, { error: { message: "gemma3 does not support tools" } })],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: "secret words" })],
   ["CONTEXT_OVERFLOW", 2, (reply) => reply.refuse(400, { error: { code: "context_length_exceeded" } })],
-  ["MODEL_RATE_LIMITED", 3, (reply) => reply.refuse(429)],
+  ["MODEL_RATE_LIMITED", 6, (reply) => reply.refuse(429)],
   ["MODEL_SERVICE_FAILED", 3, (reply) => reply.refuse(502)],
   ["MODEL_CONNECTION_LOST", 3, (reply) => reply.response.destroy()],
   [
@@ -218,7 +218,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     "MODEL_ANSWER_CUT_OFF",
     1,
     inTurn(
-      (it) => it.write(TODO),
+      (it) => it.write("Half an answ"),
       (it) => it.finish("length"),
     ),
   ],
@@ -253,7 +253,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
       reply.refuse(403, { error: { message: "The request failed because your account has an overdue balance." } }),
   ],
   ["MODEL_UNAUTHORIZED", 1, refusingWithin200(1004, "login fail: Please carry the API secret key")],
-  ["MODEL_RATE_LIMITED", 3, refusingWithin200(1002, "rate limit exceeded(RPM)")],
+  ["MODEL_RATE_LIMITED", 6, refusingWithin200(1002, "rate limit exceeded(RPM)")],
   ["MODEL_LOADING", 11, (reply) => reply.refuse(503, { error: { message: "Loading model", code: 503 } })],
   ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.say()],
 ])("%s is told after %i requests, and no call is made", async (errorCode, requests, answer) => {
@@ -389,24 +389,39 @@ test("a model that adds nothing to its work has finished", async () => {
   expect([asked.length, window.envelopes.at(-1)?.sessionStatus]).toEqual([2, "completed"]);
 });
 
-test("a call that can't be read fails, and the model hears of it; after the third in a row the turn ends", async () => {
-  const half = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
-  const halfCall = inTurn(
-    (it) => it.delta(half),
-    (it) => it.finish("tool_calls"),
-  );
-  const { window, asked } = await agentAsking([halfCall, (reply) => reply.say("Again, then."), halfCall]);
-  const { sessionId } = await window.run("Hello");
-  expect(shownBy(window)).toBe("Again, then.");
-  expect(asked[1]?.messages.slice(2)).toMatchObject([
-    { tool_calls: [{ function: { name: "exec", arguments: "{}" } }] },
-    { role: "tool", content: expect.stringContaining("no valid JSON") },
+test.each(["tool_calls", "length"])(
+  "a half call in an answer that ends as %s fails, and the model hears of it; after the third in a row the turn ends",
+  async (ending) => {
+    const half = { tool_calls: [{ index: 0, id: "x", function: { name: "exec", arguments: '{"command":"rm' } }] };
+    const halfCall = inTurn(
+      (it) => it.delta(half),
+      (it) => it.finish(ending),
+    );
+    const { window, asked } = await agentAsking([halfCall, (reply) => reply.say("Again, then."), halfCall]);
+    const { sessionId } = await window.run("Hello");
+    expect(shownBy(window)).toBe("Again, then.");
+    expect(asked[1]?.messages.slice(2)).toMatchObject([
+      { tool_calls: [{ function: { name: "exec", arguments: "{}" } }] },
+      { role: "tool", content: expect.stringContaining("no valid JSON") },
+    ]);
+    await window.run("Once more", { sessionId });
+    expect(window.envelopes.findLast(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+      errorCode: "MODEL_ANSWER_UNREADABLE",
+    });
+    expect(asked).toHaveLength(2 + 2 + 3);
+  },
+);
+
+test("a sub-agent, which nobody can have go on, outlasts a service that is away for a while", async () => {
+  const refusing = Array.from({ length: 6 }, () => (reply: Reply) => reply.refuse(503));
+  const { window, asked } = await agentAsking([
+    (reply) => reply.say(call("spawn_agent", { description: "Add up the orders" })),
+    ...refusing,
+    (reply) => reply.say("In all 100 EUR"),
+    (reply) => reply.say("Done"),
   ]);
-  await window.run("Once more", { sessionId });
-  expect(window.envelopes.findLast(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
-    errorCode: "MODEL_ANSWER_UNREADABLE",
-  });
-  expect(asked).toHaveLength(2 + 2 + 3);
+  await window.run("Add them up");
+  expect(asked.at(-1)?.messages.at(-1)?.content).toContain("In all 100 EUR");
 });
 
 test("signed and encrypted thoughts go back as they came, joined", async () => {
@@ -447,6 +462,43 @@ test("a model's refusal is its answer", async () => {
   ]);
   await window.run("Hello");
   expect(shownBy(window)).toBe("I can't help with that.");
+});
+
+test("a chat goes on without what the model's service refuses, be it a page or the user's words", async () => {
+  const home = freshHome();
+  const files = ["good", "awful", "fine"].map((word) => ({ name: `${word}.txt`, path: join(home, `${word}.txt`) }));
+  for (const { name, path } of files) writeFileSync(path, `A text of ${name === "awful.txt" ? "AWFUL" : "good"} words`);
+  const server = await startModelServer((request, reply) => {
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    if (JSON.stringify(request.messages).includes("AWFUL"))
+      return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    const hasRead = request.messages.at(-1)?.role === "tool";
+    reply.say(...(hasRead ? ["Two of three"] : files.map(({ path }) => call("read", { path }))));
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const errors = () => window.envelopes.filter(({ event }) => event.type === "RUN_ERROR").length;
+  const { sessionId } = await window.run("Read them", { data: { context: { files } } });
+  expect([errors(), shownBy(window)]).toEqual([0, "Two of three"]);
+  await window.run("Some AWFUL words", { sessionId });
+  expect(errors()).toBe(1);
+  await window.run("Other words", { sessionId });
+  expect(errors()).toBe(1);
+});
+
+test("what was read before a refusal that has passed is still known", async () => {
+  const { window, asked } = await agentAsking([
+    (reply) => reply.say(call("write", { path: "a.txt", content: "The research" })),
+    (reply) => reply.say(call("read", { path: "a.txt" })),
+    (reply) => reply.refuse(400, { error: "Provider returned error" }),
+    (reply) => reply.say("Done"),
+  ]);
+  const { sessionId } = await window.run("Look");
+  await window.run("Go on", { sessionId });
+  expect([asked.length, JSON.stringify(asked.at(-1)?.messages)]).toEqual([
+    4,
+    expect.stringMatching(/text[^}]*The research/),
+  ]);
 });
 
 test("a result that overflows the running turn is shortened", async () => {

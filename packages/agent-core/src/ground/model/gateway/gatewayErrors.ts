@@ -49,7 +49,8 @@ export class GatewayFailure extends Error {
   toModelError(say: Wording): ModelError {
     const { code, retryAfterSeconds } = this;
     const retryable = WORTH_RETRYING.includes(code);
-    return new ModelError(say(`modelFailures.${code}`), { code, retryable, retryAfterSeconds });
+    const isFiltered = code === "MODEL_REQUEST_REFUSED" && !this.isUnclear;
+    return new ModelError(say(`modelFailures.${code}`), { code, retryable, retryAfterSeconds, isFiltered });
   }
 }
 

@@ -257,6 +257,8 @@ function toolMessage(id: string, result: ToolResultPart | undefined, input: unkn
 /** The pages need the whole output. The model has just written a part of it, and needs each failure once. */
 function newsIn(output: unknown, input: unknown): unknown {
   if (!isPlainObject(output)) return output;
+  if (output.isRefused)
+    return { ok: output.ok, note: "The model service refuses what this returned. Go on without it, and say so." };
   const { data, error, errorText, seenFiles, isOurs, ...rest } = output;
   const known = { ...Object(input), error: errorText };
   return { ...rest, ...(errorText !== undefined && { error: errorText }), data: withoutRepeats(data, known) };
@@ -303,7 +305,7 @@ function startWithNote(text: string, limit: number): string {
 }
 
 function pictureIn({ toolName }: ToolCallPart, result: ToolResultPart | undefined): string | undefined {
-  const data = isPlainObject(result?.output) ? result.output.data : undefined;
+  const data = isPlainObject(result?.output) && !result.output.isRefused ? result.output.data : undefined;
   if (!isPlainObject(data)) return undefined;
   if (toolName === "read" && data.kind === "image") return String(data.path);
   const path = data.screenshotPath;
