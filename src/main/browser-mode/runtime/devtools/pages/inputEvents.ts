@@ -30,7 +30,7 @@ export function sendClicksAtAim(
         `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}`,
       );
     }
-    rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+    rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
     return rewritten.length > 0 ? { rewritten } : undefined;
   });
 }
@@ -39,9 +39,8 @@ export function sendClicksAtAim(
 async function tellRewritten(
   connection: CdpConnection,
   sessionId: string,
-  action: "tellRewritten" | "noteAnswer" = "tellRewritten",
+  expression = pageActionScript("tellRewritten"),
 ): Promise<RewrittenField[]> {
-  const expression = pageActionScript(action);
   const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
   return readRecord(RewrittenAnswer, answer) ?? [];
 }
@@ -130,14 +129,15 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    const rewritten = await tellRewritten(connection, sessionId);
+    const afterwards = pageActionScript("tellRewritten", field.left !== undefined);
+    const rewritten = [...(field.left ?? []), ...(await tellRewritten(connection, sessionId, afterwards))];
     let hasGoneOn = false;
     if (submit) {
       // A field for codes may have passed the focus on by itself, to whatever comes next.
       const missed = await guard(connection, sessionId, "missesNextEnter");
       await pressEnter(connection, sessionId);
       hasGoneOn = await missed();
-      if (!hasGoneOn) rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+      if (!hasGoneOn) rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
     }
     return {
       ...(content.value !== undefined && { value: content.value }),

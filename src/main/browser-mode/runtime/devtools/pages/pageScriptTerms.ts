@@ -73,6 +73,8 @@ export interface FileField {
 export interface PreparedField {
   expected: string;
   isFilled: boolean;
+  /** What has become of others as they were left, for a choice. */
+  left?: RewrittenField[];
 }
 
 /** The value is missing where it is a secret. */
@@ -88,9 +90,11 @@ export interface PageActions {
   opensTabAt(point: Point): boolean;
   /**
    * Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. Before a press, also
-   * when the page has changed what the agent has filled in: then once, with what stands there now.
+   * when the page has changed what the agent has filled in, and it couldn't read that yet.
    */
-  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean; step: number }): Promise<SeenThing>;
+  describeTarget(
+    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { step: number },
+  ): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
   aimAtPoint(point: SeenPoint): Promise<void>;
@@ -104,7 +108,7 @@ export interface PageActions {
   /** What the page chooses at once after a press is no news to the agent. Gives the fields that a choice has changed. */
   noteAnswer(): RewrittenField[];
   /** Of the fields that the agent has filled in, those that held another text once they were left. */
-  tellRewritten(): RewrittenField[];
+  tellRewritten(isChoice?: boolean): RewrittenField[];
   /** For a while, to know by the first look what changes by itself. */
   watch(): void;
   /** Of the field that was filled last. */
