@@ -501,7 +501,7 @@ test("what a choice makes of an amount is to be read before a press, what comes 
   await type(0, "10");
   await click(1, 1);
   await type(0, "10");
-  expect(await type(2, "Late")).toMatchObject({ rewritten: [{ value: "10.00" }] });
+  expect(await type(2, "Late")).toEqual({ value: "Late" });
   await click(3, 1);
   await type(0, "10");
   await type(2, "Damaged");

@@ -129,8 +129,7 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    const afterwards = pageActionScript("tellRewritten", field.left !== undefined);
-    const rewritten = [...(field.left ?? []), ...(await tellRewritten(connection, sessionId, afterwards))];
+    const rewritten = await tellRewritten(connection, sessionId);
     let hasGoneOn = false;
     if (submit) {
       // A field for codes may have passed the focus on by itself, to whatever comes next.

@@ -1,14 +1,7 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
-import delay from "./delay.page.ts";
 import { endGuard, missesNext } from "./missesNext.page.ts";
-import {
-  ELEMENT_INDEX_ATTRIBUTE,
-  type PageActions,
-  type Point,
-  type RewrittenField,
-  type SeenPoint,
-} from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
@@ -70,10 +63,9 @@ export default {
     if (takesFile(element)) return { takesFile: true };
     noteAgentTyping(true);
     try {
-      const left = element instanceof HTMLSelectElement ? await leaveFor(element) : undefined;
       const { field, ...prepared } = prepareField(element, index, text);
       sight.filled.push(field);
-      return { ...prepared, ...(left && { left }) };
+      return prepared;
     } catch (refused) {
       noteAgentTyping(false);
       throw refused;
@@ -98,7 +90,7 @@ export default {
     return tellRewritten(Sight.latest?.step);
   },
 
-  tellRewritten: (isChoice) => tellRewritten(isChoice ? Sight.latest?.step : undefined),
+  tellRewritten: () => tellRewritten(Sight.latest?.step),
 
   watch: () => void Watch.current.goOn(),
 
@@ -138,13 +130,6 @@ const takesFile = (element: Element) => element.matches("input[type=file]");
 
 function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
-}
-
-/** So that what the page makes of a text when its field is left is told apart from what the choice does. */
-async function leaveFor(select: HTMLSelectElement): Promise<RewrittenField[]> {
-  select.focus();
-  await delay(0);
-  return tellRewritten();
 }
 
 /** Without a look at the page there is nothing to compare. */

@@ -73,8 +73,6 @@ export interface FileField {
 export interface PreparedField {
   expected: string;
   isFilled: boolean;
-  /** What has become of others as they were left, for a choice. */
-  left?: RewrittenField[];
 }
 
 /** The value is missing where it is a secret. */
@@ -108,7 +106,7 @@ export interface PageActions {
   /** What the page chooses at once after a press is no news to the agent. Gives the fields that a choice has changed. */
   noteAnswer(): RewrittenField[];
   /** Of the fields that the agent has filled in, those that held another text once they were left. */
-  tellRewritten(isChoice?: boolean): RewrittenField[];
+  tellRewritten(): RewrittenField[];
   /** For a while, to know by the first look what changes by itself. */
   watch(): void;
   /** Of the field that was filled last. */

@@ -28,7 +28,7 @@ export const RewrittenAnswer = z.array(
 
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
-  openRecord({ expected: z.string(), isFilled: z.boolean(), left: RewrittenAnswer.optional() }),
+  openRecord({ expected: z.string(), isFilled: z.boolean() }),
 ]);
 
 export const SeenThingAnswer = openRecord({

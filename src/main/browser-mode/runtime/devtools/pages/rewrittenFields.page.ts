@@ -3,6 +3,7 @@ import { stateOf } from "./elementState.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import type { RewrittenField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
+import { isSameText } from "./typing.page.ts";
 
 /** As in a snapshot. */
 const MAX_NAME_LENGTH = 120;
@@ -31,7 +32,8 @@ export function filledTexts(): Map<Element, KnownText> {
  */
 export function tellRewritten(toldIn?: number, except?: Element): RewrittenField[] {
   const texts = filledTexts();
-  const isRewritten = (field: Element, text: string) => field.checkVisibility() && shownTextOf(field) !== text;
+  const isRewritten = (field: Element, text: string) =>
+    field.checkVisibility() && !isSameText(shownTextOf(field), text);
   const rewritten = [...texts].filter(([field, { text }]) => field !== except && isRewritten(field, text));
   for (const [field] of rewritten) texts.set(field, { text: shownTextOf(field), toldIn });
   return rewritten.map(([field]) => describe(field));
