@@ -32,6 +32,12 @@ test("a store passes its security check, and its extension reports tabs, downloa
   await expect.poll(() => heard.activePage.mock.lastCall).toEqual([{ storeId: "s1", pageId: page.pageId }]);
   await expect.poll(() => heard.usage.mock.calls.flat()).toContainEqual(expect.objectContaining({ pageId: secondId }));
 
+  // Someone is about to press a row as its page takes another title.
+  await panel.evaluate(() => document.querySelector<HTMLElement>("li button")?.focus());
+  await page.evaluate(() => document.querySelector("title")?.replaceChildren("1 new message"));
+  await expect.poll(panel.text).toContain("1 new message");
+  expect(await panel.evaluate(() => document.activeElement?.matches("li button"))).toBe(true);
+
   const url = "https://sellercentral.amazon.com/download/orders.csv";
   await page.evaluate((address) => location.assign(address), url);
   const filename = expect.stringMatching(/Korvane.*orders\.csv$/);

@@ -198,12 +198,13 @@ test("a picture is turned and copied, a report runs without reading other files,
 
   const paragraph = (content: string) => `<w:p>${content}</w:p>`;
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const font = (name: string) => `@font-face { font-family: '${name}'; src: url(data:font/ttf;base64,AAA=) }`;
+  const shape = `<w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml"><v:rect fillcolor="url(https://evil.example)"/></w:pict></w:r>`;
   await writeWordFile(join(home, "letter.docx"), {
-    body: `${paragraph(run("季度报告"))}<w:altChunk r:id="html"/>${paragraph(`<w:hyperlink r:id="shop">${run("Our shop")}</w:hyperlink>`)}`,
+    body: `${paragraph(run("季度报告") + shape)}<w:altChunk r:id="html"/>${paragraph(`<w:hyperlink r:id="shop">${run("Our shop")}</w:hyperlink>`)}`,
     links: { shop: "https://shop.example/a" },
     // The library puts such values into its style sheet as they are.
-    styles:
-      '<w:style w:type="paragraph" w:styleId="a"><w:rPr><w:color w:val="f00} :host { position: fixed !important; inset: 0; max-width: none !important"/></w:rPr></w:style>',
+    styles: `<w:style w:type="paragraph" w:styleId="a"><w:rPr><w:color w:val="f00} ${["PingFang SC", "hanken grotesk", "Barcode"].map(font).join(" ")} :host { position: fixed !important; inset: 0; max-width: none !important"/></w:rPr></w:style>`,
     html: "<script>parent.document.body.dataset.brokenIn = ''</script>",
   });
   await openFile(app, "letter.docx");
@@ -211,6 +212,11 @@ test("a picture is turned and copied, a report runs without reading other files,
   await expect.poll(() => page.evaluate(readWord)).toContain("季度报告");
   const coversSidebar = () => document.elementFromPoint(50, 400)?.matches("[data-slot=word-document]");
   expect(await page.evaluate(coversSidebar)).toBe(false);
+  const fonts = await page.evaluate(() => [...document.fonts].map(({ family }) => family.replaceAll('"', "")));
+  expect([...new Set(fonts)]).toEqual(["Hanken Grotesk", "Hanken Marks", "Barcode"]);
+  const readShape = () =>
+    document.querySelector("[data-slot=word-document]")?.shadowRoot?.querySelector("rect")?.getAttribute("fill");
+  expect(await page.evaluate(readShape)).not.toContain("url(");
   await page.evaluate(() =>
     document.querySelector("[data-slot=word-document]")?.shadowRoot?.querySelector("a")?.click(),
   );

@@ -33,7 +33,8 @@ export function assembleApplication({ earlyEvents, ...ground }: Ground): void {
     getMainDatabase: () => bootstrap.currentServices.sqlite,
     getAppContext: (): AppContext | null => bootstrap.currentServices.auth?.getReadyContext() ?? null,
     // A restored session asks for its routing pack before its phase has ended.
-    getFreshAccessToken: async (): Promise<string | null> => (await bootstrap.whenAuthReady).auth.getFreshAccessToken(),
+    getFreshAccessToken: async (forceRefresh?: boolean): Promise<string | null> =>
+      (await bootstrap.whenAuthReady).auth.getFreshAccessToken(forceRefresh),
     showMainWindow: (): void => void bootstrap.handleSecondInstance([]),
   });
   const initialLink = findDeepLink(process.argv, DEEP_LINK_SCHEME);

@@ -39,7 +39,7 @@ interface MainCoreParts {
   /** Missing until the infrastructure phase has opened it. */
   getMainDatabase(): Database | undefined;
   getAppContext(): AppContext | null;
-  getFreshAccessToken(): Promise<string | null>;
+  getFreshAccessToken(forceRefresh?: boolean): Promise<string | null>;
   showMainWindow(): void;
 }
 

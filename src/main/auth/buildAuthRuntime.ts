@@ -99,8 +99,8 @@ export function buildAuthRuntime(parts: AuthRuntimeParts) {
     mainSupervisorIpcSurface: { ensureFreshSession: coordinator.ensureFreshSession },
     getReadyContext: coordinator.getAppContext,
     getAccessToken: coordinator.getAccessToken,
-    getFreshAccessToken: async () =>
-      (await coordinator.ensureFreshSession({ reason: "browser-management" })).accessToken,
+    getFreshAccessToken: async (forceRefresh?: boolean) =>
+      (await coordinator.ensureFreshSession({ reason: "browser-management", forceRefresh })).accessToken,
     getTelemetryIdentity: () => telemetryIdentity.get(),
     refreshTelemetryIdentity: () => telemetryIdentity.refresh(),
     setTelemetryService(service: TelemetryService): void {

@@ -62,7 +62,7 @@ export interface BrowserModeParts {
   pluginWorkerPath: string;
   getAppContext(): AppContext | null;
   /** Renewed first if it is about to expire. Null while nobody is signed in. */
-  getFreshAccessToken(): Promise<string | null>;
+  getFreshAccessToken(forceRefresh?: boolean): Promise<string | null>;
   /** The stores' routing pack is asked for from then on. */
   firstWindowLoads: Promise<void>;
   getLanguage(): UiLanguage;

@@ -11,6 +11,7 @@ export interface BackupPreview {
   backupSha256: string;
   fileCount: number;
   accountCount: number;
+  accountIds: string[];
   companyCount: number;
   browserProfileCount: number;
   downloadFileCount: number;

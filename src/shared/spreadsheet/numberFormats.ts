@@ -80,8 +80,7 @@ export function formatNumber(format: Format, code: string, value: number): strin
     if (/^G(?:eneral|\/)/i.test(token)) return Number.isSafeInteger(value) ? "0" : '""General';
     if (/^(?:\*.|\[\$-)/.test(token)) return "";
     if (/^(?:["\\_].|\[.)/.test(token)) return token;
-    // Without the trace that a computer's fractions leave: 0.285 would else be 28 %.
-    if (token === "%") shown = Number((shown * 100).toPrecision(15));
+    if (token === "%") shown *= 100;
     if (token === "," && lastDigit >= 0 && index > lastDigit) {
       shown /= 1000;
       return "";
@@ -89,6 +88,8 @@ export function formatNumber(format: Format, code: string, value: number): strin
     if (isPart.test(token)) return token.replace(/^a{3,}$/i, (weekday) => "d".repeat(weekday.length));
     return `"${token.replace(/^!/, "")}"`;
   });
+  // The library rounds what the computer holds, which for 1.275 is a trace less.
+  if (lastDigit >= 0 && !Number.isInteger(shown)) shown = Number(shown.toPrecision(15)) * (1 + 2 * Number.EPSILON);
   const text = format(usable.join(""), shown);
   return lacksSign && /[1-9]/.test(text) ? `-${text}` : text;
 }

@@ -92,7 +92,10 @@ export function sceneOf(input: ModelInput): Omit<Scene, "addresses"> {
     input,
     request: textOf(input.messages[start]),
     skillId: asked.find((skillId) => input.skills.some(({ name }) => name === skillId)),
-    results: parts.filter((part) => part.type === "tool-result"),
+    // The user's refusal leaves no reason to repeat.
+    results: parts
+      .filter((part) => part.type === "tool-result")
+      .map((part) => (part.ok ? part : { errorText: "", ...part })),
     say: wordingOf(input),
   };
 }

@@ -86,6 +86,9 @@ test("questions without an answer are skipped, and an operation without one is n
   expect(window.envelopes.map(({ event }) => event)).toContainEqual(expect.objectContaining({ resolution: "skipped" }));
   const { turnId } = await window.answer(await window.run("approve"), []);
   expect(answerIn(liveThread(window.envelopes), turnId)).toBe("I changed 0 of 2 budgets.");
+  const { sessionId } = await window.run("hello");
+  const { turnId: boardTurn } = await window.answer(await window.run("board", { sessionId }), []);
+  expect(answerIn(liveThread(window.envelopes), boardTurn)?.trim()).toBe("The board was not published.");
 });
 
 test("each approval goes from pending to its outcome, and auto-execute asks for none", async () => {

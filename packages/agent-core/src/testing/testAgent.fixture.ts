@@ -12,7 +12,8 @@ export const SHIPPED_RUNTIME = join(import.meta.dirname, "../../../../resources/
 
 export function freshHome(): string {
   const home = mkdtempSync(join(tmpdir(), "korvane-agent-"));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  // The system may still be writing a file that the agent had begun.
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   return home;
 }
 

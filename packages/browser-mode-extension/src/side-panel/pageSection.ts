@@ -13,7 +13,7 @@ import type { FileSection } from "./FileSection.ts";
 export function pageSection(texts: Texts, actions: Actions, files: FileSection): HTMLElement {
   const content = element("div", {});
   const list = element("ul", { className: "card" });
-  let shown = "";
+  let rows = new Map<string, ReturnType<typeof pageRow>>();
 
   const refresh = oneAtATime(async () => {
     try {
@@ -27,25 +27,33 @@ export function pageSection(texts: Texts, actions: Actions, files: FileSection):
 
   function show(pages: LivePage[], frontPageId: string | undefined): void {
     if (!list.isConnected) content.replaceChildren(list);
-    // New rows would take the keyboard's focus, and a click that is under way.
-    const wanted = JSON.stringify(pages.map(({ pageId, title, url }) => [pageId, title, url]));
-    if (wanted !== shown) {
-      list.replaceChildren(...(pages.length > 0 ? pages.map(pageRow) : [element("li", {}, texts.noPages)]));
+    rows = new Map(pages.map(({ pageId }) => [pageId, rows.get(pageId) ?? pageRow(pageId)]));
+    for (const page of pages) rows.get(page.pageId)?.show(page, page.pageId === frontPageId);
+    const items: Element[] = [...rows.values()].map(({ item }) => item);
+    if (items.length === 0) items.push(element("li", {}, texts.noPages));
+    // What is replaced or moved loses the keyboard's focus, and a click that is under way.
+    for (const item of [...list.children]) if (!items.includes(item)) item.remove();
+    for (const [place, item] of items.entries()) {
+      if (list.children[place] !== item) list.insertBefore(item, list.children[place] ?? null);
     }
-    shown = wanted;
-    for (const row of list.children) row.ariaCurrent = String(row.id === frontPageId);
   }
 
-  function pageRow({ pageId, title, url }: LivePage): HTMLElement {
-    const name = element(
-      "button",
-      { className: "plain", title: url, onclick: () => bringToFront(pageId) },
-      element("span", { className: "line" }, title || url),
-      element("small", { className: "line" }, URL.parse(url)?.host || url),
-    );
+  function pageRow(pageId: string) {
+    const name = element("span", { className: "line" });
+    const host = element("small", { className: "line" });
+    const button = element("button", { className: "plain", onclick: () => bringToFront(pageId) }, name, host);
     const handOverButton = actions.button(texts.handOver, "small", () => handOver(pageId));
     handOverButton.title = texts.handOverHint;
-    return element("li", { id: pageId, className: "row" }, name, handOverButton);
+    const item = element("li", { className: "row" }, button, handOverButton);
+    return {
+      item,
+      show({ title, url }: LivePage, isInFront: boolean) {
+        button.title = url;
+        name.textContent = title || url;
+        host.textContent = URL.parse(url)?.host || url;
+        item.ariaCurrent = String(isInFront);
+      },
+    };
   }
 
   async function handOver(pageId: string): Promise<void> {

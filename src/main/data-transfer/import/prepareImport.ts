@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Platform } from "@korvane/shell";
+import { uniq } from "es-toolkit";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { countContents } from "../content/archivePaths.ts";
@@ -20,12 +21,14 @@ export async function previewBackup({ backupPath, userDataDir }: BackupChoice): 
   const stagingDir = join(transferDirOf(userDataDir), "preflight", randomUUID());
   try {
     const { manifest, entries, archiveSha256 } = await openBackup({ backupPath, stagingDir });
+    const paths = entries.map(({ path }) => path);
     return {
       createdAt: manifest.createdAt,
       appVersion: manifest.appVersion,
       backupSha256: archiveSha256,
       fileCount: entries.length,
-      ...countContents(entries.map(({ path }) => path)),
+      ...countContents(paths),
+      accountIds: uniq(paths.flatMap((path) => /^agent\/(?:accounts|tenants)\/([^/]+)\//.exec(path)?.[1] ?? [])),
       skippedSymlinkCount: manifest.skippedSymlinks?.length ?? manifest.skippedSymlinkCount ?? 0,
       requiresReplace: collectExportFiles(userDataDir, { includeDownloads: true }).files.length > 0,
     };

@@ -272,7 +272,8 @@ const plainSentence = (text: string) =>
 
 /** In whole or in part, or with something added, as a page of results may show it. */
 function hasWritten(call: PastCall, address: URL): boolean {
-  if (NAME_OF_SITE.test(address.href)) return false;
+  // Nobody outside hears a sub-agent's task, only what that one tells in its own calls.
+  if (NAME_OF_SITE.test(address.href) || call.toolName === "spawn_agent") return false;
   const told = withoutLastSlash(lettersOf(address.pathname + address.search + address.hash));
   const [, ...behindHost] = writtenIn(call).split(lettersOf(address.host));
   return behindHost.some((it) => {
@@ -308,13 +309,18 @@ const writtenIn = onceFor(
   ({ input }) => Object(input),
   ({ input, address: opened }) => {
     // What is opened may well link to what lies below it. Only what is told to it counts.
-    const written = opened ? { ...Object(input), url: opened.pathname + opened.search + opened.hash } : input;
+    const told = opened && [opened.pathname + opened.search + opened.hash, ...opened.searchParams.values()];
+    const written = told ? { ...Object(input), url: told } : input;
     const words = textsIn(written).flatMap((text) => readingsOf(text).flatMap((it) => it.split(/\s+|(?=https?:)/i)));
     return uniq(words)
-      .flatMap((word) => [word, URL.parse(word)?.href ?? ""].map(lettersOf))
+      .flatMap((word) => [word, ...addressesOf(word)].map(lettersOf))
       .join(" ");
   },
 );
+
+/** Search engines offer to open a word without a scheme, too. The scheme decides which port is left out. */
+const addressesOf = (word: string) =>
+  ["http://", "https://"].map((scheme) => URL.parse(word.replace(/^(https?:\/*)?/i, scheme))?.href ?? "");
 
 /** What pages may make of it. In searched words a "+" is a blank, in others it isn't. */
 function readingsOf(text: string): string[] {

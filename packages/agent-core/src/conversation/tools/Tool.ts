@@ -9,7 +9,7 @@ import {
   type WaitingCard,
   z,
 } from "@korvane/protocol";
-import { mapValues } from "es-toolkit";
+import { mapValues, pickBy } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import { parsed } from "../../ground/model/gateway/parsed.ts";
 import type { TextKey, Wording } from "../../ground/model/wording.ts";
@@ -143,14 +143,16 @@ export function defineTool<Args>(
   };
 }
 
-/** Some models write "0" for a number, and a list as its JSON text. */
+/** Some models write "0" for a number, a list as its JSON text, and null for what they don't give. */
 function asMeant(value: unknown, schema: unknown): unknown {
   if (!isPlainObject(schema)) return value;
   const { type, properties, items } = schema;
   if (typeof value === "string" && typeof type === "string" && type !== "string") return parsed(value) ?? value;
   if (Array.isArray(value)) return value.map((item) => asMeant(item, items));
   if (!isPlainObject(value) || !isPlainObject(properties)) return value;
-  return mapValues(value, (inner, name) => asMeant(inner, properties[name]));
+  // Where null means something, there are several types.
+  const given = pickBy(value, (inner, name) => inner !== null || typeof Object(properties[name]).type !== "string");
+  return mapValues(given, (inner, name) => asMeant(inner, properties[name]));
 }
 
 /** Without what is said of every schema, text or number: each request carries it. */

@@ -103,4 +103,5 @@ test("a later request goes on with the plan as the user has left it", async () =
   await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toBe("completed");
   await window.run("Yes", { sessionId });
   expect(known).toMatch(/Delete the old listings.*Keep all listings.*Yes/);
+  expect(known).not.toContain("to be carried out");
 });

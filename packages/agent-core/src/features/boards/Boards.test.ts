@@ -157,6 +157,24 @@ test("opening a board puts its copy right after the console lost it, or took a t
   await expect.poll(() => webConsole.boards.get(url), PATIENCE).toBe("# One");
 });
 
+test("opening a board leaves what another computer has published since, also after a failed update", async () => {
+  const { agent, window, webConsole, home } = await publishingAgent();
+  const { nodeId, url } = await dataOf(publish(window, { name: "A" }));
+  agent.kill();
+  webConsole.boards.set(url, "# Newer");
+  const asked: string[] = [];
+  webConsole.intercept = async (path) => void asked.push(path);
+  const restored = await agentWithBoards({ home, boardPublishUrl: webConsole.url });
+  restored.agent.giveToken = () => null;
+  expect(await publish(restored.window, { mode: "update", nodeId })).toMatchObject(refusal("NOT_ALLOWED"));
+  restored.agent.giveToken = () => "token";
+  await restored.window.control("boardTree", "openNode", { nodeId });
+  await expect.poll(() => asked, PATIENCE).toEqual([url]);
+  // By then, the answer has been looked at.
+  await publish(restored.window, { name: "B" });
+  expect(webConsole.boards.get(url)).toBe("# Newer");
+});
+
 test("a slow upload holds up no other board, and is refused when its place has gone meanwhile", async () => {
   const { window, webConsole, home } = await publishingAgent();
   const idOf = async (fields: Partial<BoardPublication>) => (await dataOf(publish(window, fields))).nodeId;

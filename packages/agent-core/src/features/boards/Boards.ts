@@ -35,8 +35,10 @@ export class Boards {
   readonly published: PublishedBoards;
   /** Two texts for one board must reach the console and the file in the same order. */
   readonly #lockOf = memoize((_id: string) => new Mutex());
-  /** The files whose copy is known to be right. Any other may be lost (after an import) or ahead (a cut-off update). */
+  /** The files whose copy is known to be right. Any other may be lost, or newer: from the user's other computer. */
   readonly #confirmedFiles = new Set<string>();
+  /** By file: the console may have taken them all the same. */
+  readonly #refusedTexts = new Map<string, string[]>();
 
   constructor(private readonly services: ContextServices) {
     this.tree = new BoardTree(services.store, services.surroundings.newId);
@@ -110,6 +112,8 @@ export class Boards {
       };
       if (!content) return this.#uploadNew(oldName, markdown, keep, signal);
       this.#confirmedFiles.delete(content.fileName);
+      const refused = this.#refusedTexts.get(content.fileName) ?? [];
+      this.#refusedTexts.set(content.fileName, [...refused, markdown]);
       await this.published.put(content.fileName, markdown, signal);
       refuseIfUnloaded(this.services.life);
       return keep(content.fileName);
@@ -215,13 +219,18 @@ export class Boards {
     if (!content || this.published.address === null || this.#confirmedFiles.has(content.fileName)) return;
     const { broadcast, context, life } = this.services;
     const markdown = this.#readFile(content);
-    if (this.#awaitsUpload(content) || (await this.published.get(context.accountId, content.fileName)) !== markdown) {
+    const isRight = async () => {
+      const copy = await this.published.get(context.accountId, content.fileName);
+      return copy !== undefined && !this.#refusedTexts.get(content.fileName)?.includes(copy);
+    };
+    if (this.#awaitsUpload(content) || !(await isRight())) {
       await this.published.put(content.fileName, markdown);
       refuseIfUnloaded(life);
       this.tree.setContent(id, { ...content, publishedTo: this.published.address });
       broadcast({ type: "board-changed", nodeId: id });
     }
     this.#confirmedFiles.add(content.fileName);
+    this.#refusedTexts.delete(content.fileName);
   }
 
   /** An empty file without a node stands for a copy that is still on the console. */
@@ -301,6 +310,7 @@ export class Boards {
   #keep(id: string, markdown: string, content: BoardContent): void {
     replaceFileSync(this.#pathOf(content), markdown);
     this.tree.setContent(id, content);
+    this.#refusedTexts.delete(content.fileName);
     if (content.publishedTo !== null) this.#confirmedFiles.add(content.fileName);
     this.services.broadcast({ type: "board-changed", nodeId: id });
   }

@@ -24,6 +24,8 @@ const TIME_LIMIT_MS = 120_000;
 /** The stores' browsers and the direct one, as the tools use them. */
 export class Browsers {
   readonly #byStoreKey = new Map<string, { browser: SharedBrowser; overlay: RunOverlay }>();
+  /** Those that have asked for the stores' present names. */
+  readonly #informed = new WeakSet<ToolRun>();
 
   /** `life` aborts when the company's context is unloaded. */
   constructor(
@@ -74,11 +76,21 @@ export class Browsers {
     });
   }
 
-  /** Fails for an unknown store, before anything is launched for it. */
-  async #idOf(named: string, { services: { stores }, say, signal }: ToolRun): Promise<string> {
-    if (!stores.idOf(named)) {
+  /**
+   * Fails for an unknown store, before anything is launched for it. Somebody may have renamed some since the last run, and
+   * given one's name to another.
+   */
+  async #idOf(named: string, run: ToolRun): Promise<string> {
+    const { stores } = run.services;
+    const { say, signal } = run;
+    const known = stores.idOf(named);
+    if (!known || (known !== named && !this.#informed.has(run))) {
       const listing = { target: targetFromStoreId(DIRECT_RUNTIME_KEY), tool: LIST_STORES, params: {} } as const;
-      stores.learn(checked(StoreList, await this.line.call(listing, signal)).stores);
+      const list = await this.line.call(listing, signal).catch((error) => {
+        if (!known) throw error;
+      });
+      if (list) stores.learn(checked(StoreList, list).stores);
+      this.#informed.add(run);
     }
     const id = stores.idOf(named);
     if (!id) throw new OwnWords(say("browser.chooseStore", { named, stores: stores.list || "-" }));

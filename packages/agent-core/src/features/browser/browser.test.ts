@@ -48,6 +48,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   /** What a click or a text would reach, when that is next looked at. */
   const targets: object[] = [];
   const overlay: string[] = [];
+  /** What the next questions for the list of stores are answered with. */
+  const lists: object[] = [];
   started.agent.serveBrowser = (port) => {
     ports.push(port);
     port.on("message", (message) => {
@@ -56,7 +58,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
         return port.postMessage({ requestId: message.requestId, ok: true });
       }
       if (message.tool === "stores:list") {
-        return port.postMessage({ requestId: message.requestId, ok: true, result: STORES });
+        return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
       if (message.tool === "browser_tabs" && !message.target.pageId) {
         return port.postMessage({ requestId: message.requestId, ok: true, result: RESULTS.browser_tabs });
@@ -80,7 +82,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, places, targets, heard, ports, overlay, outputs, answerOf, request };
+  return { ...started, lists, places, targets, heard, ports, overlay, outputs, answerOf, request };
 }
 
 test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
@@ -333,6 +335,18 @@ test("results have the shapes that their views read, and go to the store that is
   expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "s2" } }]);
   // The wait for the approval ends a run, too.
   await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own");
+});
+
+test("a store's name means the store that has it by now, or had it when the list could last be read", async () => {
+  const model = modelCalling(["bm_tabs", { storeId: "Shop S2" }], ["bm_tabs", { storeId: "Shop S2" }]);
+  const { window, heard, lists } = await agentWithBrowser({ model });
+  await window.run("go");
+  lists.push({ ok: true, result: { stores: [{ storeId: "s1", storeName: "Shop S2" }] } }, failure("HTTP_503"));
+  await window.run("go");
+  await window.run("go");
+  const stores = heard.all.map((message) => Object(message).target.storeId);
+  expect(stores).toEqual(["s2", "s2", "s1", "s1", "s1", "s1"]);
+  expect(lists).toEqual([]);
 });
 
 test("a new tab is waited for until its page has come, and fails when an error came instead", async () => {

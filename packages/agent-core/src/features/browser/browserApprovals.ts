@@ -66,7 +66,7 @@ function hasLookedSince(browser: string, args: Args, { run, toolCallId }: ToolSc
 }
 
 /** Going down is how a page is read. */
-const isChoice = ({ direction, elementIndex }: Args) => direction === "up" || elementIndex !== undefined;
+const isChoice = ({ direction, elementIndex }: Args) => direction === "up" || (elementIndex ?? null) !== null;
 
 const choicesIn = (browser: string, run: ToolRun) =>
   run.transcript

@@ -128,6 +128,7 @@ const TOOLS: BrowserTool[] = [
     description: "Scrolls by one screen, or brings an element into view.",
     // Any distance would do as a letter: a page could be told what the agent has read.
     args: { direction: z.enum(["down", "up"]).default("down"), elementIndex: elementIndex.optional() },
+    present: (moved) => ({ data: moved === false ? { moved } : {} }),
   },
   {
     tool: BROWSER_TOOLS.WAIT,

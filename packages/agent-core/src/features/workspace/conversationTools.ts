@@ -57,7 +57,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   defineTool({
     name: "spawn_agent",
     description:
-      "Hands a task to a sub-agent, and returns its answer and the folder of its files, if any. Several run side by side.",
+      "Hands a task to a sub-agent, which doesn't see this chat. Returns its answer and the folder of its files, if any. Several run side by side.",
     needsMainSession: true,
     args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
     prepare: ({ description, prompt = description }, { toolCallId, runChild }) => ({

@@ -15,6 +15,7 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { closedOff } from "./closedOff.ts";
+import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
 const ALLOW_COMMANDS = "allow_commands";
@@ -38,6 +39,7 @@ export const execTool = (): Tool =>
         ),
     }),
     prepare({ command, connects }, scope) {
+      requireProject(scope);
       // Without one, it can connect.
       const starter = connects ? undefined : closedOff();
       const operation = operationOf(command, starter !== undefined, scope);
@@ -50,7 +52,8 @@ export const execTool = (): Tool =>
 
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
   const { run, workspace: cwd, outputFolder } = scope;
-  await mkdir(outputFolder, { recursive: true });
+  // The user's own is there; one of ours may still be to come.
+  for (const folder of [outputFolder, cwd]) await mkdir(folder, { recursive: true });
   const before = await filesIn(outputFolder);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
   const changed = [...(await filesIn(outputFolder))].filter(([path, { mtimeMs, size }]) => {

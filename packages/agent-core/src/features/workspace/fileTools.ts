@@ -28,6 +28,7 @@ import {
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, isGitsOwn, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
+import { requireProject } from "./requireProject.ts";
 
 /** What is read goes along with every further question of the turn. */
 const USUAL_BYTES = 16_000;
@@ -72,6 +73,7 @@ export const fileTools = (): Tool[] => [
     }),
     prepare({ path: given, content, encoding }, scope) {
       const path = pathOf(scope, given);
+      requireProject(scope, path);
       const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), content]]);
       const bytesNow = () => replacementFor(path, content, encoding, scope);
       return {

@@ -1,5 +1,5 @@
 import { EventEmitter, once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
@@ -33,7 +33,7 @@ test("files of the workspace are written, edited and read without asking; mistak
     ["write", { path: "notes/a.txt", content: "one two two" }],
     ["edit", { path: "notes/a.txt", oldText: "two", newText: "2" }],
     ["edit", { path: "notes/a.txt", oldText: "one", newText: "$&" }],
-    ["read", { path: "notes/a.txt", offset: "0" }],
+    ["read", { path: "notes/a.txt", offset: "0", length: null }],
     ["read", { path: 5 }],
     ["no_such_tool", {}],
   );
@@ -54,6 +54,40 @@ test("files of the workspace are written, edited and read without asking; mistak
     { kind: "key-value", data: { path: expect.stringMatching(/a\.txt$/), content: "$& two two" } },
   ]);
 });
+
+test("when the project's folder has been renamed, the model hears of it and makes no second one", async () => {
+  const project = join(freshHome(), "shop");
+  mkdirSync(project);
+  const model = modelCalling();
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("go", inProject(project));
+  renameSync(project, `${project}-2026`);
+  const calls = modelCalling(["exec", { command: "ls" }], ["write", { path: "prices.csv", content: "1" }]);
+  model.respond = (...args) => calls.respond(...args);
+  await window.run("go on", { sessionId });
+  const renamed = { ok: false, errorText: expect.stringContaining("renamed") };
+  expect(outputsIn(window)).toMatchObject([renamed, renamed]);
+  expect(existsSync(project)).toBe(false);
+});
+
+test.each(["exec", "write"])(
+  "a chat of the earlier product has its company's folder as soon as %s needs it",
+  async (name) => {
+    const { agent, home, window } = await signedInAgent();
+    const { sessionId } = await window.run("hello");
+    agent.kill();
+    const folder = join(companyFolderIn(home), "workspace");
+    const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
+    store.prepare("UPDATE session SET workspace_scope = 'legacy_shared', workspace_root = ?").run(folder);
+    closeDatabase(store);
+    const model = modelCalling([name, { command: "pwd", path: "a.txt", content: "a" }]);
+    const again = await signedInAgent({ home, model });
+    const last = await again.window.run("go", { sessionId, authorizationPreference: "auto_execute" });
+    if (last.event.type === "WAITING_REQUESTED") await again.window.answer(last);
+    expect(outputsIn(again.window)).toMatchObject([{ ok: true }]);
+    expect(existsSync(folder)).toBe(true);
+  },
+);
 
 test("a write that leaves the workspace, by its path or by a link, waits for approval; plan mode has none", async () => {
   const [project, outside] = [freshHome(), freshHome()];

@@ -11,8 +11,11 @@ export function drawBlock(block: Block): Markup {
     case "code":
       return html`<pre>${block.text}</pre>`;
     case "list": {
-      const items = block.items.map((item) => html`<li>${drawText(item)}</li>`);
-      return block.isNumbered ? html`<ol>${items}</ol>` : html`<ul>${items}</ul>`;
+      const items = block.items.map(({ text, number }) =>
+        // Its own number: a rank stays right behind a blank line, or behind details.
+        number ? html`<li value="${number}">${drawText(text)}</li>` : html`<li>${drawText(text)}</li>`,
+      );
+      return html`<ul>${items}</ul>`;
     }
     case "table": {
       const side = (column: number) => (block.alignsRight[column] ? "right" : "left");

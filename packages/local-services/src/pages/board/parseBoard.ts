@@ -1,7 +1,7 @@
 export type Block =
   | { type: "text"; text: string }
   | { type: "code"; text: string }
-  | { type: "list"; isNumbered: boolean; items: string[] }
+  | { type: "list"; items: { text: string; number?: string }[] }
   | { type: "table"; head: string[]; alignsRight: boolean[]; rows: string[][] };
 
 export interface BoardModule {
@@ -19,7 +19,7 @@ export interface Board {
 
 const HEADING = /^(#{1,6})\s+(\S.*)/;
 const FENCE = /^\s*```/;
-const LIST_MARK = /^\s*(?:[-*+]|\d+[.)])\s+/;
+const LIST_MARK = /^(\s*)(?:[-*+]|(\d+)[.)])\s+/;
 const TABLE_ROW = /^\s*\|/;
 
 /** The part of Markdown that boards use, with one module for each heading. Everything else stays text. */
@@ -45,8 +45,7 @@ function takeBlock(lines: string[]): Block {
     return { type: "code", text: code.join("\n") };
   }
   if (LIST_MARK.test(first)) {
-    const items = [first, ...takeWhile(lines, (line) => LIST_MARK.test(line))];
-    return { type: "list", isNumbered: /^\s*\d/.test(first), items: items.map((item) => item.replace(LIST_MARK, "")) };
+    return { type: "list", items: itemsOf([first, ...takeWhile(lines, (line) => LIST_MARK.test(line))]) };
   }
   if (TABLE_ROW.test(first) && /^\s*\|[\s|:-]+$/.test(lines[0] ?? "")) {
     const [rule = [], ...rows] = takeWhile(lines, (line) => TABLE_ROW.test(line)).map(cellsOf);
@@ -55,6 +54,22 @@ function takeBlock(lines: string[]): Block {
   const goesOn = (line: string) =>
     line.trim() !== "" && ![HEADING, FENCE, LIST_MARK, TABLE_ROW].some((start) => start.test(line));
   return { type: "text", text: [first, ...takeWhile(lines, goesOn)].join(" ") };
+}
+
+/** As Markdown has it, a list counts on from its first number, whatever the others say. */
+function itemsOf(lines: string[]) {
+  /** By indentation: the last number there. */
+  const counts: number[] = [];
+  return lines.map((line) => {
+    const [mark = "", { length: depth } = "", written] = LIST_MARK.exec(line) ?? [];
+    // An inner list ends with the next item around it.
+    counts.splice(depth + 1);
+    const text = line.slice(mark.length);
+    if (written === undefined) return { text };
+    const number = (counts[depth] ?? Number(written) - 1) + 1;
+    counts[depth] = number;
+    return { text, number: String(number) };
+  });
 }
 
 function takeWhile(lines: string[], belongs: (line: string) => boolean): string[] {

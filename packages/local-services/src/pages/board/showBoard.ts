@@ -93,7 +93,8 @@ h2 { margin: 0; font-weight: 600 }
 section { display: grid; align-content: start; gap: 12px; padding: 16px; overflow-x: auto; border: 1px solid #dde2dc;
   border-radius: 10px; background: #fff }
 section p { color: inherit }
-ul, ol { display: grid; gap: 4px; padding-left: 20px }
+ul { display: grid; gap: 4px; padding-left: 20px }
+li[value] { list-style: decimal }
 b { font-weight: 600 }
 table { border-collapse: collapse; font-variant-numeric: tabular-nums; overflow-wrap: normal }
 th { color: #535a54; font-size: 12px; font-weight: 500 }

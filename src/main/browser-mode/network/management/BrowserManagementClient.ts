@@ -10,7 +10,7 @@ export interface BrowserManagementClientOptions {
   baseUrl: string;
   fetchImpl: typeof fetch;
   /** One that is good for the call: the service answers an expired token like a right that was taken away. */
-  getAccessToken(): Promise<string | null> | string | null;
+  getAccessToken(forceRefresh?: boolean): Promise<string | null> | string | null;
   getCompanyId(): string | null;
   /** 0 waits as long as the transport does. */
   timeoutMs: number;
@@ -43,7 +43,14 @@ export interface BrowserManagementClient extends BrowserManagementClientOptions 
 }
 
 export function createBrowserManagementClient(client: BrowserManagementClientOptions): BrowserManagementClient {
-  return { ...client, requestJson: (path, options = {}) => requestJson(client, path, options) };
+  return {
+    ...client,
+    async requestJson(path, options = {}) {
+      const answer = await requestJson(client, path, options);
+      // The token has ended, whatever our clock says: one that stood still while the computer slept may be behind.
+      return answer.status === 401 && options.auth !== false ? requestJson(client, path, options, true) : answer;
+    },
+  };
 }
 
 /** Like `requestJson`, but a failure of the transport becomes an error for the user. */
@@ -88,6 +95,7 @@ function requestJson(
   client: BrowserManagementClientOptions,
   path: string,
   { method = "GET", body: value, auth = true, logName = "" }: BrowserManagementRequestOptions,
+  forceRefresh = false,
 ): Promise<BrowserManagementResponse> {
   const { mainNetworkLog, logBrowserMode, fetchImpl, now, noteTime } = client;
   const url = `${client.baseUrl}/${path.replace(/^\//, "")}`;
@@ -97,7 +105,9 @@ function requestJson(
     const body = value === undefined ? undefined : JSON.stringify(value);
     const requestSize = Buffer.byteLength(body ?? "");
     // A token that can't be renewed fails the call like a lost connection; sent without, it would be refused for good.
-    const [token] = await Promise.allSettled([auth ? raceWithSignal(client.getAccessToken(), signal) : null]);
+    const [token] = await Promise.allSettled([
+      auth ? raceWithSignal(client.getAccessToken(forceRefresh), signal) : null,
+    ]);
     const accessToken = token.status === "fulfilled" ? token.value : null;
     const headers = buildBrowserManagementHeaders({ accessToken, companyId, hasBody: body !== undefined });
     const entry = mainNetworkLog.start({ method, url, initiator: logName, requestHeaders: headers, requestSize });

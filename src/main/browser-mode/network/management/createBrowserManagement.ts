@@ -31,7 +31,7 @@ const NAME_TIMEOUT_MS = 3000;
 
 export interface BrowserManagementParts {
   settings: Pick<ServiceSettings, "business">;
-  getFreshAccessToken(): Promise<string | null>;
+  getFreshAccessToken(forceRefresh?: boolean): Promise<string | null>;
   getAppContext(): AppContext | null;
   mainNetworkLog: MainNetworkLog;
   logBrowserMode: LogBrowserMode;

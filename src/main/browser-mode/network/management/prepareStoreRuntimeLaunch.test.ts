@@ -99,3 +99,10 @@ test("an expired access token is renewed first; when that fails, it doesn't read
   await expect(management.prepareStoreRuntimeLaunch("s1", "e1")).resolves.toMatchObject({ sessionId: "r1" });
   expect(services.calls().filter(({ status }) => status === 401)).toEqual([]);
 });
+
+test("an access token that has ended earlier than it seemed here is renewed, too, and takes no right away", async () => {
+  const { management, services } = await startTestManagement();
+  services.addFault({ path: "*/access-check", status: 401, times: 1 });
+  await expect(management.prepareStoreRuntimeLaunch("s1", "e1")).resolves.toMatchObject({ sessionId: "r1" });
+  expect(services.calls().filter(({ path }) => path.endsWith("/auth/refresh"))).toHaveLength(1);
+});

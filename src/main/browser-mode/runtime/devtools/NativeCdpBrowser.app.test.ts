@@ -224,6 +224,33 @@ describe("working a page", () => {
     expect((await browser.elementPoint(pageId, 0)).y).toBeCloseTo(middle, -1);
   });
 
+  test.each([
+    ["a page that stands still around its list", "height: 100vh; overflow: hidden", "height: 100vh; overflow: auto"],
+    ["a dialog over a long page", "height: 5000px", "position: fixed; inset: 10%; overflow: auto"],
+    ["a form with a long text in it", "height: 5000px", "height: 90vh; overflow: auto", "scrollY"],
+    [
+      "a page that a small dialog holds still",
+      "height: 5000px; overflow: hidden",
+      "position: fixed; inset: 40%",
+      "scrollY",
+    ],
+  ])("a screen further in %s", async (_, body, box, moved = "document.querySelector('div').scrollTop") => {
+    const pageId = await open(`<!doctype html><body style="margin: 0; ${body}">
+      <div style="${box}"><button style="position: relative; top: 2000px">Far</button></div>`);
+    expect((await browser.snapshot(pageId)).screensBelow).toBeGreaterThan(1);
+    expect(await browser.scrollByScreen(pageId, 1)).toBe(true);
+    expect(await browser.evaluate(pageId, moved)).toBeGreaterThan(100);
+    expect([await browser.scrollByScreen(pageId, -1), await browser.scrollByScreen(pageId, -1)]).toEqual([true, false]);
+  });
+
+  test("a chat that stands at its end can only be scrolled back", async () => {
+    const pageId = await open(`<!doctype html><body style="margin: 0">
+      <div style="display: flex; flex-direction: column-reverse; height: 100vh; overflow: auto"><p style="flex: 0 0 5000px">`);
+    const { screensBelow } = await browser.snapshot(pageId);
+    const moved = [await browser.scrollByScreen(pageId, 1), await browser.scrollByScreen(pageId, -1)];
+    expect([screensBelow, ...moved]).toEqual([undefined, false, true]);
+  });
+
   test("a script gives its value, its description or its error", async () => {
     const pageId = await open("");
     const results = {

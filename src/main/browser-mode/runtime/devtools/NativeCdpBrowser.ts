@@ -269,8 +269,9 @@ export class NativeCdpBrowser {
     await this.evaluate(pageId, script);
   }
 
-  async scrollByScreen(pageId: string, direction: 1 | -1): Promise<void> {
-    await this.evaluate(pageId, pageActionScript("scrollByScreen", direction));
+  /** Gives whether anything has moved. */
+  scrollByScreen(pageId: string, direction: 1 | -1): Promise<unknown> {
+    return this.evaluate(pageId, pageActionScript("scrollByScreen", direction));
   }
 
   async getText(pageId: string, maxLength?: number): Promise<string> {

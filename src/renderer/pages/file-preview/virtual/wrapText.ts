@@ -5,7 +5,10 @@ export interface WrappedText {
   lineNumbers: (number | undefined)[];
 }
 
-/** Cuts each line into rows of `rowLength` UTF-16 units, but never inside a surrogate pair or a CR LF. */
+/** What must stay together to be read right, such as "$104.70". Chinese may be cut anywhere. */
+const WORD_AT_END = /[!-\u2dff]*$/;
+
+/** Cuts each line into rows of `rowLength` UTF-16 units, but never inside a surrogate pair, a CR LF or a word that fits. */
 export function wrapText(content: string, rowLength: number): WrappedText {
   const wrapped: WrappedText = { sourceOffsets: [], lineNumbers: [] };
   for (let lineStart = 0, line = 1; lineStart < content.length; line++) {
@@ -14,10 +17,12 @@ export function wrapText(content: string, rowLength: number): WrappedText {
     while (start < lineEnd) {
       wrapped.sourceOffsets.push(start);
       wrapped.lineNumbers.push(start === lineStart ? line : undefined);
-      start += rowLength;
-      if (isLowSurrogate(content.charCodeAt(start))) start++;
+      let end = start + rowLength;
+      if (isLowSurrogate(content.charCodeAt(end))) end++;
       // A line end takes no room, and alone in a row it would look like an empty line.
-      if (content[start] === "\n" || content.startsWith("\r\n", start)) break;
+      if (end >= lineEnd || content[end] === "\n" || content.startsWith("\r\n", end)) break;
+      const wordStart = start + content.slice(start, end + 1).search(WORD_AT_END);
+      start = wordStart > start ? Math.min(wordStart, end) : end;
     }
     lineStart = lineEnd;
   }

@@ -1,3 +1,4 @@
+import { escapeRegExp } from "es-toolkit";
 import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import { ExternalLinkDialog } from "../../../markdown/ExternalLinkDialog.tsx";
 
@@ -46,16 +47,23 @@ export function WordDocument({ nodes }: { nodes: Node[] }) {
   );
 }
 
-/** Browsers take fonts only from the page's own styles. Ours can't be replaced: a file could make one word read as another. */
+/**
+ * Browsers take fonts only from the page's own styles. Those that the application is written in can't be replaced, in
+ * whatever case they are named: a file could make "Reject" read as "Allow".
+ */
 function addFonts(root: ShadowRoot): () => void {
-  const ownFamilies = new Set([...document.fonts].map(({ family }) => family));
+  const styles = getComputedStyle(document.body);
+  const ownFamilies = ["--font-sans", "--font-mono"]
+    .flatMap((name) => styles.getPropertyValue(name).split(","))
+    .map((family) => escapeRegExp(family.replace(/["']/g, "").trim()));
+  const isOurs = new RegExp(`^"?(${ownFamilies.join("|")})"?$`, "iu");
   const rules = [...root.styleSheets].flatMap(({ cssRules }) => [...cssRules]);
   const fonts = rules.flatMap((rule) => {
     if (!(rule instanceof CSSFontFaceRule)) return [];
     const { fontFamily, fontWeight, fontStyle } = rule.style;
     const descriptors = { weight: fontWeight || "normal", style: fontStyle || "normal" };
     const font = new FontFace(fontFamily.replaceAll('"', ""), rule.style.getPropertyValue("src"), descriptors);
-    return ownFamilies.has(font.family) ? [] : [font];
+    return isOurs.test(font.family) ? [] : [font];
   });
   for (const font of fonts) document.fonts.add(font);
   return () => {

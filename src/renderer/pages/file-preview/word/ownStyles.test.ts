@@ -8,6 +8,9 @@ test.each([
   '/*"*/ a { background: u\\72 l(https://evil.example) } /*"*/',
   "a { background: image-set('https://evil.example' 1x) }",
   'a { content: "\n; background: url(https://evil.example) }',
+  'a { content: "\r; background: url(https://evil.example); quotes: "" }',
+  "a { background: u\\rl(https://evil.example) }",
+  "a { --b: curl(data:'a)b'); background: url(https://evil.example); --c: '' }",
 ])("a Word file's style calls nobody: %s", (css) => {
   expect(withoutRemoteParts(css)).not.toMatch(/url\((?!data)|image-set|@import|\\72/i);
 });

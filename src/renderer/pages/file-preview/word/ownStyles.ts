@@ -1,7 +1,8 @@
-/** Comments, addresses, texts, and what could hide or stand for an address. */
-const PARTS =
-  /\/\*[\s\S]*?(?:\*\/|$)|url\(\s*(?:"[^"]*"|'[^']*'|[^)]*)\s*\)?|"(?:[^"\\\n]|\\[\s\S])*"|'(?:[^'\\\n]|\\[\s\S])*'|\\|@import|(?:image-set|src)\(/gi;
-const INSIDE_FILE = /^url\(\s*["']?(?:data|blob):/i;
+/**
+ * All that could name an address, or spell it by escapes, other than the data that the library writes, and the tab and the
+ * blank that it puts behind a list's number.
+ */
+const CALLS = /url\((?!data:[^"'()\\\s]*\))|(?:image-set|src)\(|@import|\\(?!9|a0)/gi;
 
 /** Bullets and ticks that office programs take from their symbol fonts, which only their own systems have. */
 const SYMBOLS: Record<string, string> = {
@@ -24,12 +25,7 @@ const SYMBOLS: Record<string, string> = {
  * A document's styles without what would call another computer: opening a file must not tell its sender. The library
  * puts some values into its style sheet as they stand in the file.
  */
-export function withoutRemoteParts(css: string): string {
-  return css.replace(PARTS, (part) => {
-    if (/^url\(/i.test(part)) return INSIDE_FILE.test(part) ? part : "none";
-    return /^["']/.test(part) ? part : "";
-  });
-}
+export const withoutRemoteParts = (css: string) => css.replace(CALLS, " ");
 
 export function readableSymbols(text: string): string {
   return text.replace(/[\uF020-\uF0FF]/g, (symbol) => SYMBOLS[symbol] ?? symbol);
@@ -39,9 +35,11 @@ export function readableSymbols(text: string): string {
 export function tidyDocument(nodes: readonly Node[]): void {
   for (const node of nodes) {
     if (!(node instanceof Element)) continue;
-    for (const element of [node, ...node.querySelectorAll("style, [style]")]) {
-      const style = element.getAttribute("style");
-      if (style) element.setAttribute("style", withoutRemoteParts(style));
+    for (const element of [node, ...node.querySelectorAll("style, [style], [fill], [stroke]")]) {
+      for (const name of ["style", "fill", "stroke"]) {
+        const value = element.getAttribute(name);
+        if (value) element.setAttribute(name, withoutRemoteParts(value));
+      }
       if (element.matches("style")) element.textContent = readableSymbols(withoutRemoteParts(element.textContent));
     }
     const texts = document.createTreeWalker(node, NodeFilter.SHOW_TEXT);

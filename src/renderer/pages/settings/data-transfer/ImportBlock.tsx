@@ -3,6 +3,7 @@ import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { backupTexts } from "../../../shell/backup/backupTexts.ts";
 import { useBackupRestore } from "../../../shell/backup/useBackupRestore.ts";
+import { useSessionScope } from "../../../shell/state/sessionScope.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { Switch } from "../../../ui-kit/controls/Switch.tsx";
@@ -59,11 +60,14 @@ export function ImportBlock() {
 
 function Contents({ preview }: { preview: BackupPreview }) {
   const { t } = useTranslation("settings");
+  const textOf = useTexts(backupTexts);
+  const { accountId = "" } = useSessionScope() ?? {};
   const { accountCount: accounts, companyCount: companies, fileCount: files, skippedSymlinkCount: count } = preview;
   return (
     <div className="w-full rounded-md bg-gray-50 px-3 py-2 text-muted-foreground">
       <p className="text-foreground">{t("backupPreviewSummary", { accounts, companies, files })}</p>
       <p>{t(preview.requiresReplace ? "backupReplacesCurrent" : "backupRestoresEmpty")}</p>
+      {!preview.accountIds.includes(accountId) && <p className="text-warning">{textOf("othersBackup")}</p>}
       {count > 0 && <p className="text-warning">{t("backupSkippedSymlinks", { count })}</p>}
     </div>
   );

@@ -1,6 +1,7 @@
 import { screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test } from "vitest";
+import { getSessionScope } from "../../../shell/state/sessionScope.ts";
 import { settle, showSettings } from "../settingsPage.fixture.tsx";
 
 const ESTIMATE = {
@@ -110,10 +111,12 @@ test("a running export is still shown as such when the agent's restart has built
 test("only a validated and acknowledged file can be imported, and another one starts afresh", async () => {
   const { bridge, toasts } = await showDataTransfer();
   const acknowledgement = screen.getByRole("switch", { name: /^I understand/ });
-  const preview = { ...ESTIMATE, backupSha256: "abc", requiresReplace: false, skippedSymlinkCount: 0 };
+  const accountIds = [getSessionScope()?.accountId];
+  const preview = { ...ESTIMATE, accountIds, backupSha256: "abc", requiresReplace: false, skippedSymlinkCount: 0 };
   bridge("preflightImport").mockResolvedValueOnce(preview);
   await press("Select backup file");
   expect(screen.getByText(/^This device has no transferable data/)).toBeVisible();
+  expect(screen.queryByText(/another account/)).toBeNull();
   await userEvent.click(acknowledgement);
   expect(button("Import and restart")).toBeEnabled();
 
@@ -123,10 +126,16 @@ test("only a validated and acknowledged file can be imported, and another one st
   expect(screen.getByRole("textbox", { name: "Backup file" })).toHaveValue("other.zip");
   expect([acknowledgement, button("Import and restart")]).toSatisfy((controls) => controls.every(isDisabled));
 
-  bridge("preflightImport").mockResolvedValueOnce({ ...preview, requiresReplace: true, skippedSymlinkCount: 2 });
+  bridge("preflightImport").mockResolvedValueOnce({
+    ...preview,
+    accountIds: ["a colleague"],
+    requiresReplace: true,
+    skippedSymlinkCount: 2,
+  });
   await press("Select backup file");
   expect(screen.getByText(/will replace this device's transferable data\.$/)).toBeVisible();
   expect(screen.getByText(/^2 symbolic links/)).toBeVisible();
+  expect(screen.getByText(/another account/)).toBeVisible();
   bridge("importData").mockRejectedValueOnce(new Error("Backup changed after preview"));
   await userEvent.click(acknowledgement);
   await press("Import and restart");

@@ -103,8 +103,9 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
       if (isRunning && isPicture) pictures.push(path);
     }
   }
-  if (metadata?.approved_plan)
-    lines.push(`[The approved plan, to be carried out as it stands]\n${metadata.approved_plan}`);
+  // Later, the user may have stopped it and want something else.
+  const plan = isRunning ? "The approved plan, to be carried out as it stands" : "The approved plan";
+  if (metadata?.approved_plan) lines.push(`[${plan}]\n${metadata.approved_plan}`);
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
   if (isRunning) lines.push(...notes);

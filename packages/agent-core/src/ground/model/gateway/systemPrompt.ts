@@ -51,7 +51,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
         catalogLines(input.skillCatalog),
       ),
     section("This session", session.filter(Boolean).join("\n\n")),
-    mode === "plan" && section("The plan to revise", plan),
+    mode === "plan" && section("The plan to revise, as it stands now: the user may have changed it", plan),
     ...skills.map(({ name, text }) =>
       section(`The skill ${name}, to be followed in this session wherever it applies`, text),
     ),

@@ -6,6 +6,7 @@ import type { ModelHabits } from "./ModelHabits.ts";
 
 const MOST_PICTURES = 10;
 const LARGEST_BYTES = 5 * 1024 * 1024;
+const TOO_LARGE = ", as it has more than 5 MB. Make a smaller copy and read that";
 /** How a file of each type begins. Pictures from the web often have another one's name, and services refuse such. */
 const TYPES = { png: /^\x89PNG/, jpeg: /^\xff\xd8\xff/, gif: /^GIF8/, webp: /^RIFF.{4}WEBP/s };
 
@@ -102,24 +103,25 @@ async function withOwnPictures({ content, pictures }: { content: string; picture
   const lines = [content];
   const images: object[] = [];
   for (const path of pictures) {
-    const url = shown.has(path) ? await dataUrlOf(path) : undefined;
+    const { url, reason = "" } = shown.has(path) ? await pictureAt(path) : {};
     if (url) images.push({ type: "image_url", image_url: { url } });
-    else lines.push(`[You can't see the picture ${path}. Say so if it matters.]`);
+    else lines.push(`[You can't see the picture ${JSON.stringify(path)}${reason}. Say so if it matters.]`);
   }
   const text = lines.join("\n");
   return { role: "user", content: images.length > 0 ? [{ type: "text", text }, ...images] : text };
 }
 
-async function dataUrlOf(path: string): Promise<string | undefined> {
+async function pictureAt(path: string): Promise<{ url?: string; reason?: string }> {
   try {
     const stats = await stat(path);
-    if (!stats.isFile() || stats.size > LARGEST_BYTES) return undefined;
+    if (!stats.isFile()) return {};
+    if (stats.size > LARGEST_BYTES) return { reason: TOO_LARGE };
     const content = await readFile(path);
     const start = content.toString("latin1", 0, 12);
     const type = Object.entries(TYPES).find(([, beginning]) => beginning.test(start))?.[0];
-    return type && `data:image/${type};base64,${content.toString("base64")}`;
+    return type ? { url: `data:image/${type};base64,${content.toString("base64")}` } : {};
   } catch {
     // Moved or deleted since it was attached; the note says what matters.
-    return undefined;
+    return {};
   }
 }

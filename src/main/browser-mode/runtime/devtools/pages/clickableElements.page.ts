@@ -6,6 +6,7 @@ import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
+import { screensLeft } from "./scrolling.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
@@ -32,8 +33,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
-  const { scrollHeight } = document.documentElement;
-  const screensBelow = Math.max(0, Math.round(((scrollHeight - scrollY) / innerHeight - 1) * 10) / 10);
+  const screensBelow = screensLeft(1);
   const keepsChanging = sight.tellRestless();
   return {
     url: location.href,

@@ -5,6 +5,7 @@ import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint }
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
+import { scrollByScreen } from "./scrolling.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
@@ -115,10 +116,7 @@ export default {
     scrollBy({ left: deltaX, top: deltaY, behavior: "instant" });
   },
 
-  /** What stood at the edge stays in view, as with the keyboard's page keys: a bar of the page may cover that strip. */
-  scrollByScreen(direction) {
-    scrollBy({ top: direction * innerHeight * 0.875, behavior: "instant" });
-  },
+  scrollByScreen,
 
   visibleText(maxLength) {
     // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted

@@ -115,7 +115,8 @@ export interface PageActions {
   markCapturing(isCapturing: boolean, isWholePage: boolean): number;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
-  scrollByScreen(direction: 1 | -1): void;
+  /** Whether anything has moved. */
+  scrollByScreen(direction: 1 | -1): boolean;
   /** All of it without a length, which arrives as null. */
   visibleText(maxLength?: number | null): string;
 }

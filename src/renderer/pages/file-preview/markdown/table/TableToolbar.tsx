@@ -1,7 +1,6 @@
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import type { ReactNode } from "react";
-import { tableDataToCSV, tableDataToMarkdown, tableDataToTSV } from "streamdown";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { copyTextToClipboard } from "../../../../shell/copyTextToClipboard.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
@@ -9,13 +8,7 @@ import { toast } from "../../../../ui-kit/feedback/toast.ts";
 import { Dropdown } from "../../../../ui-kit/overlays/Dropdown.tsx";
 import { plainTextOf } from "../markdownTree.ts";
 import type { TableLayout } from "./tableLayout.ts";
-
-const FORMATS = {
-  md: { label: "Markdown", convert: tableDataToMarkdown },
-  csv: { label: "CSV", convert: tableDataToCSV },
-  tsv: { label: "TSV", convert: tableDataToTSV },
-};
-type Format = keyof typeof FORMATS;
+import { TABLE_FORMATS, type TableFormat, tableText } from "./tableText.ts";
 
 /** Without it, spreadsheet programs take Chinese text for another encoding. */
 const BYTE_ORDER_MARK = "\uFEFF";
@@ -23,16 +16,17 @@ const BYTE_ORDER_MARK = "\uFEFF";
 export function TableToolbar({ layout }: { layout: TableLayout }) {
   const { t } = useTranslation("common");
 
-  function textAs(format: Format): string {
-    const [headers = [], ...rows] = layout.rows.map((cells) => cells.map(({ element }) => plainTextOf(element)));
-    return FORMATS[format].convert({ headers, rows });
-  }
+  const textAs = (format: TableFormat) =>
+    tableText(
+      format,
+      layout.rows.map((cells) => cells.map(({ element }) => plainTextOf(element))),
+    );
 
-  function copy(format: Format) {
+  function copy(format: TableFormat) {
     copyTextToClipboard(textAs(format)).catch(() => toast.error(t("copyFailedPleaseTryAgain")));
   }
 
-  function download(format: Format) {
+  function download(format: TableFormat) {
     const [mark, type] = format === "csv" ? [BYTE_ORDER_MARK, "text/csv"] : ["", "text/markdown"];
     const href = URL.createObjectURL(new Blob([mark, textAs(format)], { type }));
     Object.assign(document.createElement("a"), { href, download: `table.${format}` }).click();
@@ -53,8 +47,8 @@ export function TableToolbar({ layout }: { layout: TableLayout }) {
 
 interface FormatMenuProps {
   label: string;
-  formats: Format[];
-  onChoose(format: Format): void;
+  formats: TableFormat[];
+  onChoose(format: TableFormat): void;
   children: ReactNode;
 }
 
@@ -65,7 +59,7 @@ function FormatMenu({ label, formats, onChoose, children }: FormatMenuProps) {
       <Dropdown.Popup placement="bottomRight">
         {formats.map((format) => (
           <Dropdown.Item key={format} onClick={() => onChoose(format)}>
-            {FORMATS[format].label}
+            {TABLE_FORMATS[format].label}
           </Dropdown.Item>
         ))}
       </Dropdown.Popup>

@@ -1,0 +1,41 @@
+type Direction = 1 | -1;
+
+/** How far the page goes on there, in screens. */
+export const screensLeft = (direction: Direction) => screensLeftIn(scrollerFor(direction), direction);
+
+/** Whether anything has moved. Instant even where the page asks for smooth scrolling: the next snapshot measures it. */
+export function scrollByScreen(direction: Direction): boolean {
+  const scroller = scrollerFor(direction);
+  const before = scroller.scrollTop;
+  // What stood at the edge stays in view, as with the keyboard's page keys: a bar of the page may cover that strip.
+  scroller.scrollBy({ top: direction * scroller.clientHeight * 0.875, behavior: "instant" });
+  return scroller.scrollTop !== before;
+}
+
+/**
+ * Of all that moves the middle of the window, the outermost that can go on. Many shops keep the page still and scroll a
+ * box in it, but a long text in a form mustn't hold that up.
+ */
+function scrollerFor(direction: Direction): Element {
+  const { body, documentElement: root } = document;
+  const page = document.scrollingElement ?? root;
+  // The window takes over how the body scrolls, unless the root has a way of its own.
+  const end = getComputedStyle(root).overflowY === "visible" ? body : root;
+  let found: Element | undefined;
+  let box = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
+  for (; box && box !== end; box = box.parentElement) {
+    const { overflowY, position } = getComputedStyle(box);
+    if (/auto|scroll/.test(overflowY) && screensLeftIn(box, direction) > 0) found = box;
+    // A dialog stays where it is when the page behind it moves.
+    if (position === "fixed" && found) return found;
+  }
+  return found && screensLeftIn(page, direction) === 0 ? found : page;
+}
+
+function screensLeftIn(scroller: Element, direction: Direction): number {
+  const { scrollTop, scrollHeight, clientHeight } = scroller;
+  const most = scrollHeight - clientHeight;
+  // Many chats count from their end, upwards below zero.
+  const above = getComputedStyle(scroller).flexDirection === "column-reverse" ? most + scrollTop : scrollTop;
+  return Math.max(0, Math.round(((direction > 0 ? most - above : above) / clientHeight) * 10) / 10);
+}
