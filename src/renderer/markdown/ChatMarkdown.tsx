@@ -1,13 +1,16 @@
 import { createCodePlugin } from "@streamdown/code";
 import { memo } from "react";
 import { chatMarkdownComponents } from "./chatMarkdownComponents.tsx";
-import { chineseSyntax } from "./markdownSyntax.ts";
+import { lineBreaks } from "./lineBreaks.ts";
+import { chineseSyntax, extendedSyntax } from "./markdownSyntax.ts";
 import { SafeMarkdown } from "./SafeMarkdown.tsx";
 
 export interface ChatMarkdownProps {
   children: string;
   /** The text is still streaming. */
   isAnimating?: boolean;
+  /** For what the agent says. A document may be wrapped anywhere. */
+  keepsLines?: boolean;
   /** "execution" for what the agent said on the way, "muted" for its reasoning. */
   tone?: keyof typeof TONES;
 }
@@ -17,6 +20,7 @@ const PLUGINS = {
   cjk: chineseSyntax,
   code: createCodePlugin({ themes: ["github-light-default", "github-light-default"] }),
 };
+const SYNTAX_OF_LINES = [...extendedSyntax, lineBreaks];
 const TONES = {
   default: "text-foreground",
   execution: "text-gray-600",
@@ -27,11 +31,13 @@ const TONES = {
 export const ChatMarkdown = memo(function ChatMarkdown({
   children,
   isAnimating = false,
+  keepsLines = false,
   tone = "default",
 }: ChatMarkdownProps) {
   return (
     <SafeMarkdown
       plugins={PLUGINS}
+      remarkPlugins={keepsLines ? SYNTAX_OF_LINES : extendedSyntax}
       components={chatMarkdownComponents}
       isAnimating={isAnimating}
       lineNumbers={false}

@@ -41,6 +41,18 @@ test("a star between the numbers of a size stays, and others emphasize", () => {
   expect(container).toHaveTextContent("Sizes: 10*20*30cm，10厘米*20厘米, the nth, 2 A4");
 });
 
+test("a letter keeps its lines, each once", () => {
+  const letter = "Kind **regards**,\n*Ann Lee*  \nAcme<br>Berlin<br>\nGermany\n\n- Mail\n  by Friday";
+  const { container } = render(<ChatMarkdown keepsLines>{letter}</ChatMarkdown>);
+  const [signature, item] = [...container.querySelectorAll("p, li")].map(({ innerHTML }) =>
+    innerHTML.replace(/<(?!br)[^>]*>/g, "").split(/<br>\s*/),
+  );
+  expect([signature, item]).toEqual([
+    ["Kind regards,", "Ann Lee", "Acme", "Berlin", "Germany"],
+    ["Mail", "by Friday"],
+  ]);
+});
+
 test("a path with spaces is a link, and a remark in brackets isn't", async () => {
   const openFile = vi.fn();
   const text =

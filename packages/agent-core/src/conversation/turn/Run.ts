@@ -39,7 +39,7 @@ export class Run implements ToolRun {
   /** A window has asked for it, so somebody waits for what comes. */
   isAttended = true;
   /** Read as the run begins and then kept, since it takes a file for every skill. */
-  modelSkills: ModelSkills = { skills: [], missingSkills: [], skillCatalog: [] };
+  modelSkills: ModelSkills = { skills: [], missingSkills: [], outdatedSkills: [], skillCatalog: [] };
   /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
   compactionOnTrial: Compaction | undefined;
   /** Those that the request touches. What is saved during the run stands among its messages. */

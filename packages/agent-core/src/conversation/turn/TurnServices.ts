@@ -1,6 +1,6 @@
 import type { InboxEventType, MemoryItem, PickedSkill } from "@korvane/protocol";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
-import type { ModelSkills } from "../../ground/model/TurnModel.ts";
+import type { LoadedSkill, ModelSkills } from "../../ground/model/TurnModel.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { SessionStreams } from "../chat/SessionStreams.ts";
 import type { Tool } from "../tools/Tool.ts";
@@ -14,7 +14,7 @@ export interface TurnServices extends ContextServices {
   inbox: TurnInbox;
   memories: { recall(requests: string[]): MemoryItem[] };
   skills: {
-    forModel(picked: PickedSkill[]): ModelSkills;
+    forModel(picked: PickedSkill[], loaded?: LoadedSkill[]): ModelSkills;
     located<Pick extends PickedSkill>(picked: Pick[]): Pick[];
     areOwn(picked: PickedSkill[]): boolean;
   };

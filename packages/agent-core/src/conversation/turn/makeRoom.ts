@@ -25,7 +25,7 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   const earlier = exchangesOf(turns.filter(({ position }) => position < first.position));
   const input = modelInputOf(run);
   const reading = await model.readingOf(input);
-  const { limit } = reading;
+  const { limit, tokens } = reading;
   const { tokens: instructions } = await model.readingOf({ ...input, messages: [] });
   const shareOfReading = (tokens: number) =>
     (tokens - instructions) / Math.max(limit - instructions, limit * LEAST_ROOM);
@@ -40,7 +40,7 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   // The running turn isn't summed up: its own work is shortened, from the first such mark on.
   const triggerReason = isRefused || ownShare > ONE_READING ? "overflow" : "threshold";
   const marks = transcript.partsOf("context-compaction");
-  if (!isRefused && marks.some((mark) => mark.triggerReason === triggerReason)) return;
+  if (!isRefused && tokens <= limit && marks.some((mark) => mark.triggerReason === triggerReason)) return;
 
   let keptFrom = earlier.length;
   for (let share = ownShare; keptFrom > Math.max(0, earlier.length - MOST_TURNS / 2); keptFrom--) {

@@ -1,11 +1,12 @@
-import { type Check, check, openRecord } from "@korvane/protocol";
-import type { Transcript } from "./Transcript.ts";
+import { type ChatMessage, type Check, check, openRecord } from "@korvane/protocol";
 
-/** What a tool has answered so far in the logical turn, oldest first. Answers of another form are left out. */
-export function resultsOf<Data>(transcript: Transcript, tool: string, record: Check<Data>): Data[] {
+/** What a tool has answered in these messages, oldest first. Answers of another form are left out. */
+export function resultsOf<Data>({ messages }: { messages: ChatMessage[] }, tool: string, record: Check<Data>): Data[] {
   const Output = openRecord({ data: record });
-  return transcript.partsOf("tool-result").flatMap(({ toolName, output }) => {
-    const result = check(Output, output);
-    return toolName === tool && result.ok ? [result.value.data] : [];
+  const parts = messages.flatMap((message) => message.parts);
+  return parts.flatMap((part) => {
+    if (part.type !== "tool-result" || part.toolName !== tool) return [];
+    const result = check(Output, part.output);
+    return result.ok ? [result.value.data] : [];
   });
 }

@@ -2,12 +2,12 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { BUILT_IN_SOURCE, PERSONAL_SOURCE, type PickedSkill, type SkillRecord } from "@korvane/protocol";
 import { partition, sortBy, unionBy, uniq } from "es-toolkit";
-import type { ModelSkills } from "../../ground/model/TurnModel.ts";
+import type { LoadedSkill, ModelSkills } from "../../ground/model/TurnModel.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
 import { SkillTable, WHOLE_SOURCE } from "./SkillTable.ts";
-import { descriptionOf, SKILL_DOCUMENT } from "./skillDocument.ts";
+import { descriptionOf, SKILL_DOCUMENT, withName } from "./skillDocument.ts";
 import { skillNameProblem } from "./skillNameProblem.ts";
 import { isInScope, isOwnSource, sourceOfPlugin } from "./skillSources.ts";
 import type { OfferedSkill } from "./sync/SkillOffer.ts";
@@ -54,13 +54,18 @@ export class SkillShelf {
     return places.flatMap((place) => this.#read(place) ?? []);
   }
 
-  forModel(picked: PickedSkill[]): ModelSkills {
+  forModel(picked: PickedSkill[], loaded: LoadedSkill[] = []): ModelSkills {
     const enabled = this.list().filter((skill) => skill.enabled);
     const [found, missingSkills] = partition(picked, (pick) => enabled.some(isMeantBy(pick)));
+    const outdated = loaded.filter(
+      // One that has only been renamed says the same.
+      ({ content }) => !enabled.some((skill) => withName(skill.content, "") === withName(content, "")),
+    );
     const followed = uniq(found.flatMap((pick) => enabled.find(isMeantBy(pick)) ?? []));
     return {
       skills: followed.map(({ name, content }) => ({ name, text: content })),
       missingSkills,
+      outdatedSkills: outdated.map(({ name }) => name),
       skillCatalog: enabled.map(({ name, description, source }) => {
         // Text from outside would stand in every request, and could give orders. The model reads it with the skill.
         return { name, source, description: isOwnSource(source) ? description : "" };

@@ -58,16 +58,16 @@ test("a skill holds through twenty messages, their summary, a plan, a sub-agent,
   expect(asked.filter((text) => !text.includes(RULE))).toEqual([]);
 });
 
-test("a skill that the agent has loaded stays whole in long work and later, and is to be loaded again after a summary", async () => {
+test("in long work a loaded skill and the newest page stay whole; the skill also later, until a summary has it loaded again", async () => {
   const home = homeWithRule();
-  const document = skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\n${RULE}`);
+  const document = skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(1_000)}\n${RULE}`);
   const own = join(companyFolderIn(home), "skills", "personal");
   writeSkill(own, "refunds", { "SKILL.md": document });
   writeSkill(own, "greeting", { "SKILL.md": skillDocument("greeting", "How we greet", "Say hello.") });
   const path = join(home, "orders.txt");
-  writeFileSync(path, "An order. ".repeat(1_000));
+  writeFileSync(path, `${"An order. ".repeat(1_000)}Paid: 46.24 EUR`);
   const work = [
-    ...["refunds", "greeting"].map((name) => call("skill", { name })),
+    ...["refunds", "greeting", "refunds"].map((name) => call("skill", { name })),
     ...Array(12).fill(call("read", { path })),
   ];
   const asked: string[] = [];
@@ -85,19 +85,20 @@ test("a skill that the agent has loaded stays whole in long work and later, and 
   for (let order = 2; order <= 15; order++) await window.run(`And order ${order}`, { sessionId });
   const [, ...later] = asked;
   expect(later.filter((text) => !text.includes(RULE) && !text.includes("load them again"))).toEqual([]);
-  expect(later.some((text) => text.includes("more characters left out"))).toBe(true);
+  const afterPages = asked.slice(4, work.length + 1);
+  expect(afterPages.filter((text) => !text.includes("46.24 EUR"))).toEqual([]);
+  expect(afterPages.at(-1)).toContain("more characters left out");
   expect(later.at(-1)).toContain("They talked.");
 });
 
-test("once the agent has edited a skill, later messages have its new last rule, too", async () => {
+test("once a skill is edited, later messages have its new last rule, and other chats are told to load it again", async () => {
   const home = homeWithRule();
   const written = (rule: string) =>
     skillDocument("refunds", "How we refund", `${"Be friendly. ".repeat(400)}\nNever refund more than ${rule}.`);
   writeSkill(join(companyFolderIn(home), "skills", "personal"), "refunds", { "SKILL.md": written("20 EUR") });
-  const work = [
-    call("skill", { name: "refunds" }),
-    call("skill", { name: "refunds", action: "edit", content: written("50 EUR") }),
-  ];
+  const load = call("skill", { name: "refunds" });
+  const edit = call("skill", { name: "refunds", action: "edit", content: written("50 EUR") });
+  const work = [load, "Done", load, edit];
   const asked: string[] = [];
   const server = await startModelServer((request, reply) => {
     if (request.tools) reply.say(work[asked.push(JSON.stringify(request.messages)) - 1] ?? "Done");
@@ -105,10 +106,15 @@ test("once the agent has edited a skill, later messages have its new last rule, 
   });
   onTestFinished(server.close);
   const { window } = await signedInAgent({ home, isScripted: false, ai: { address: server.address, key: "k" } });
+  const other = await window.run("Refund order 1");
   const { sessionId } = await window.run("Make it 50 EUR");
+  const changed = "The skill refunds is no longer as it was loaded";
   await window.run("Refund order 2", { sessionId });
   expect(asked.at(-1)).toContain("Refund order 2");
   expect(asked.at(-1)).toContain("50 EUR.");
+  expect(asked.at(-1)).not.toContain(changed);
+  await window.run("Refund order 3", { sessionId: other.sessionId });
+  expect(asked.at(-1)).toContain(changed);
 });
 
 test("no description fills the model's window, or writes a section of its own into its instructions", async () => {

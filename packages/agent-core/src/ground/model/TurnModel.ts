@@ -57,6 +57,8 @@ export interface ModelInput {
   skills: { name: string; text: string }[];
   /** Those of them that aren't there or are switched off. */
   missingSkills: PickedSkill[];
+  /** Those that the agent has loaded itself, and that have changed or gone since. */
+  outdatedSkills: string[];
   /** Those that the tool `skill` can load. Only the user's own and the built-in ones are described. */
   skillCatalog: { name: string; description: string; source: string }[];
   /** As the user left it: to carry out or, in plan mode, to revise. */
@@ -80,7 +82,14 @@ export interface ModelInput {
 /** What a model sent along with a call, to get it back with the session's later questions. Only the model reads it. */
 export type CallEcho = Record<string, unknown>;
 
-export type ModelSkills = Pick<ModelInput, "skills" | "missingSkills" | "skillCatalog">;
+/** As the tool `skill` gave it. */
+export interface LoadedSkill {
+  name: string;
+  folder: string;
+  content: string;
+}
+
+export type ModelSkills = Pick<ModelInput, "skills" | "missingSkills" | "outdatedSkills" | "skillCatalog">;
 
 export type ModelChunk =
   /** `takesBack`: the text that came before was thought, too, and stands in this one. */

@@ -163,6 +163,20 @@ test("a click or a text fails when the page has put something else in the place 
   expect(await evaluate("[...did, tea.value]")).toEqual([""]);
 });
 
+test("on a page to which somebody has gone back, nothing is pressed for what was seen on the next one", async () => {
+  const { ask, evaluate } = await onForm(
+    `<script>did = []</script><button onclick="did.push('refund')">Refund</button>`,
+  );
+  await ask("browser_snapshot");
+  const next = sites.serve("https://shop.test/print", "<button>Print</button>");
+  await evaluate(`location.href = ${JSON.stringify(next)}, 0`);
+  await expect.poll(() => ask("browser_snapshot")).toMatchObject({ elements: [{ name: "Print" }] });
+  await evaluate("history.back()");
+  await expect.poll(() => evaluate("self.did")).toEqual([]);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("not found");
+  expect(await evaluate("did")).toEqual([]);
+});
+
 test.each([
   ["another product", "<b>Phone 6s</b>", "<b>Phone 7s</b>"],
   ["another time", "09:00", "09:30"],
@@ -250,6 +264,40 @@ test("a button that is alone on its page isn't pressed for another card, but bes
   await evaluate(`card.textContent = "Phone 7s"`);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
   expect(await evaluate("did")).toEqual(["Phone 6s"]);
+});
+
+test("a dialog's button is pressed whatever goes on behind it, until the dialog may be open for another order", async () => {
+  const { ask, evaluate } = await onForm(`<p id="order">Order 17</p><p id="age">36 min ago</p>
+    <div role="dialog" aria-modal="true">Refund it? <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`age.textContent = "37 min ago"`);
+  await ask("browser_click", { elementIndex: 0 });
+  await evaluate(`order.textContent = "Order 18"`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Order 17" is now "Order 18"');
+  // One that doesn't shut off the page may be a row's menu, and now hang on another.
+  await evaluate(`document.querySelector("[role=dialog]").ariaModal = "false"`);
+  await ask("browser_snapshot");
+  await evaluate(`order.textContent = "Order 19"`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Order 18" is now "Order 19"');
+  expect(await evaluate("did")).toEqual(["Order 17"]);
+});
+
+test("how long ago something was may go on in all rows, as long as it is the same moment", async () => {
+  const { ask, evaluate } = await onForm(
+    `<ul>${["08:00", "09:00"]
+      .map((moment) => `<li>Mug <time datetime="${moment}">1 min ago</time> <button onclick="did++">Ship</button></li>`)
+      .join("")}</ul><script>did = 0; const times = document.querySelectorAll("time")</script>`,
+  );
+  expect(await ask("browser_snapshot")).toMatchObject({ elements: [{ row: "Mug 1 min ago" }, {}] });
+  await evaluate(`for (const time of times) time.textContent = "2 min ago"`);
+  await ask("browser_click", { elementIndex: 0 });
+  await evaluate(`times[1].dateTime = "10:00"`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was done");
+  await evaluate(`times[1].dateTime = "2026-12-30"`);
+  await ask("browser_snapshot");
+  await evaluate(`times[1].textContent = "11:00"`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was done");
+  expect(await evaluate("did")).toBe(1);
 });
 
 test("another card at each look has changed for good, also after a loading", async () => {

@@ -40,11 +40,12 @@ export class ContextWindow {
 
   reading(asker: Asker, size: RequestSize): Reading {
     const tokens = this.#tokensOf(asker, size);
-    const refused = this.#refusedOf(asker);
-    if (refused && refused.tokens < this.#limit) {
-      return { tokens, limit: refused.tokens, limitKnownFrom: "a refusal" };
-    }
-    return { tokens, limit: this.#limit, limitKnownFrom: this.#knownFrom };
+    const limit = this.limitFor(asker);
+    return { tokens, limit, limitKnownFrom: limit < this.#limit ? "a refusal" : this.#knownFrom };
+  }
+
+  limitFor(asker: Asker): number {
+    return Math.min(this.#limit, this.#refusedOf(asker)?.tokens ?? this.#limit);
   }
 
   /** A server may be started anew with another window. */

@@ -460,8 +460,22 @@ test("a result that overflows the running turn is shortened", async () => {
     (reply) => reply.say("It is all x."),
   ]);
   await window.run("Look");
-  const [, whole = 0, shortened] = asked.map(({ messages }) => String(messages.at(-1)?.content).length);
-  expect([whole > 90_000, shortened, shownBy(window)]).toEqual([true, expect.closeTo(12_000, -3), "It is all x."]);
+  const [, whole = 0, shortened = 0] = asked.map(({ messages }) => String(messages.at(-1)?.content).length);
+  expect([whole > 90_000, shortened < whole / 2, shownBy(window)]).toEqual([true, true, "It is all x."]);
+});
+
+test("a turn that has grown again after it was shortened is shortened once more", async () => {
+  const read = call("read", { path: "big.txt", length: 100_000 });
+  const { window, asked } = await agentAsking([
+    (reply) => reply.say(call("write", { path: "big.txt", content: "很".repeat(30_000) }), read),
+    (reply) => reply.refuse(400),
+    (reply) => reply.say(read),
+    (reply) => reply.refuse(400),
+    (reply) => reply.say("Very much so."),
+  ]);
+  await window.run("Look");
+  const [, , first = 0, , second = 0] = asked.map(({ messages }) => String(messages.at(-1)?.content).length);
+  expect([second < first, shownBy(window)]).toEqual([true, "Very much so."]);
 });
 
 test.each(["pdf", "png"])(

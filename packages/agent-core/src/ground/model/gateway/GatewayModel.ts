@@ -114,8 +114,9 @@ export class GatewayModel implements TurnModel {
 
   async summarize(input: ModelInput, signal: AbortSignal): Promise<string> {
     const history = historyOf(input.messages, () => undefined);
+    const { limit } = await this.readingOf({ ...input, messages: [] });
     const limited = withTimeLimit(SUMMARY_LIMIT_MS, signal);
-    const summary = await this.#textOf(input, summaryRequestOf(input, history), limited);
+    const summary = await this.#textOf(input, summaryRequestOf(input, history, limit), limited);
     signal.throwIfAborted();
     return summary;
   }
@@ -128,12 +129,12 @@ export class GatewayModel implements TurnModel {
 
   /** The request as the model takes it, so far as we know. Its pictures are still to be read. */
   #draft(input: ModelInput, model: string) {
-    const { habits } = this.#knownOf(model);
+    const { habits, window } = this.#knownOf(model);
     const echoOf = (toolCallId: string) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
       return echo?.model === model ? echo : undefined;
     };
-    const history = historyOf(input.messages, echoOf, requestNotesOf(input));
+    const history = historyOf(input.messages, echoOf, requestNotesOf(input), window.limitFor(input));
     const last = history.at(-1);
     // Where the model looks. It's stored nowhere: the next request has steps of its own.
     if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });
@@ -258,12 +259,8 @@ const bareNameIn = (answer: string) =>
     .replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "")
     .replace(/^《([^《》]*)》$/, "$1");
 
-/** A shorter request that is refused as well wasn't too long. */
-function isShortened({ messages, turnId }: ModelInput): boolean {
-  return messages.some(
-    (message) => message.turnId === turnId && message.parts.some(({ type }) => type === "context-compaction"),
-  );
-}
+/** A shorter request that is refused as well wasn't too long. Once it was taken, it may have grown. */
+const isShortened = ({ messages }: ModelInput) => messages.at(-1)?.parts.at(-1)?.type === "context-compaction";
 
 /** Whether the turn's last two calls couldn't be read either. A model that has lost its way would go on for fifty. */
 function keepsFailing({ messages, turnId }: ModelInput): boolean {

@@ -5,13 +5,15 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
-import { isEqual, mapValues } from "es-toolkit";
+import { difference, isEqual, mapValues, sortBy, uniqBy } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
 import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
 
-/** Of one result, in characters. Together, once the running turn has overflowed. */
-const RESULT_LENGTH = { running: 120_000, earlier: 4_000, crowded: 24_000, least: 500 };
+/** Of one result, in characters, and of all results of an earlier turn. */
+const RESULT_LENGTH = { running: 120_000, earlier: 4_000, earlierTogether: 24_000, least: 500 };
+/** In characters for each token of the window: what a turn that has overflowed keeps of its results, and of its thoughts. */
+const ROOM = 0.75;
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
 
@@ -65,6 +67,7 @@ export function historyOf(
   messages: ChatMessage[],
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
   notes: string[] = [],
+  windowTokens = 32_000,
 ): HistoryMessage[] {
   const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
   for (const message of messages) {
@@ -77,7 +80,7 @@ export function historyOf(
   return exchanges.flatMap((exchange) => {
     const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
-    const work = workOf(partsInTime(answers), isRunning, nextId, echoOf);
+    const work = workOf(partsInTime(answers), isRunning, nextId, echoOf, windowTokens);
     return [...(request ? [requestOf(request, isRunning, notes)] : []), ...work];
   });
 }
@@ -131,25 +134,32 @@ function workOf(
   isRunning: boolean,
   nextId: () => string,
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
+  windowTokens: number,
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
-  const isCrowded = parts.some((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
-  // A rule may stand at the end of a skill, so that stays whole. Where room is short, all of them have up to half of it.
-  const skills = isCrowded ? [...results.values()].filter(({ toolName }) => toolName === "skill") : [];
-  const ofSkills = Math.min(JSON.stringify(skills.map(({ output }) => output)).length, RESULT_LENGTH.crowded / 2);
-  const isEnough = ofSkills < RESULT_LENGTH.crowded / 2;
-  const skillLimit = isEnough ? RESULT_LENGTH.running : Math.floor(ofSkills / skills.length);
-  const ofEachOther = Math.floor((RESULT_LENGTH.crowded - ofSkills) / (results.size - skills.length));
-  const share = Math.max(RESULT_LENGTH.least, ofEachOther);
-  const limit = isRunning ? (isCrowded ? share : RESULT_LENGTH.running) : Math.min(share, RESULT_LENGTH.earlier);
-  const limitOf = ({ toolName }: ToolCallPart) => (toolName === "skill" ? skillLimit : limit);
+  const newestFirst = [...results.values()].reverse();
+  const rules = newestFirst.filter(({ toolName }) => toolName === "skill" || toolName === "request_user_waiting");
+  // What the user has answered holds to its end, and so does what was last loaded or written of each skill.
+  const holding = uniqBy(rules, (result) => placeOf(result) ?? result);
+  const overflows = parts.filter((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
+  const isCrowded = isRunning && overflows.length > 0;
+  const rounds = roundsOf(parts);
+  const limits = new Map<unknown, number>(holding.map((result) => [result, RESULT_LENGTH.running]));
+  if (isCrowded) {
+    const inOrder = [sortBy(holding, [lengthOf]), difference(newestFirst, holding), rounds.toReversed()];
+    for (const some of inOrder) shareOut(limits, some, (windowTokens * ROOM) / overflows.length);
+  }
+  const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.earlierTogether / results.size));
+  const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
   const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
     if (input === undefined) return json ?? "{}";
     return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}));
   };
 
-  return roundsOf(parts).flatMap(({ thoughts, text, calls }): HistoryMessage[] => {
+  return rounds.flatMap((round): HistoryMessage[] => {
+    const { text, calls } = round;
+    const thoughts = isCrowded ? startWithNote(round.thoughts, limits.get(round) ?? 0) : round.thoughts;
     // The answer after the last call goes by what came with the calls.
     if (calls[0]) thoughtsField = echoOf(calls[0].toolCallId)?.thoughtsField;
     const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
@@ -170,7 +180,7 @@ function workOf(
       ...named.map(({ id, call, result }) => {
         // What it has written of a skill is shortened with the call, and holds from now on.
         const written = call.toolName === "skill" ? undefined : call.input;
-        return toolMessage(id, result, written, limitOf(call));
+        return toolMessage(id, result, written, limits.get(result) ?? limit);
       }),
       // A tool's result can't carry a picture.
       ...(pictures.length > 0
@@ -185,6 +195,27 @@ function workOf(
         : []),
     ];
   });
+}
+
+/**
+ * Half of the room evenly, so that something stays of each, and the other half to the first ones. Few steps change the
+ * even part: services keep a beginning that stays the same.
+ */
+function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[], room: number): void {
+  const even = room / 2 / 2 ** Math.ceil(Math.log2(some.length));
+  let left = room / 2;
+  for (const one of some) {
+    limits.set(one, Math.floor(even + left));
+    left -= Math.min(left, Math.max(0, lengthOf(one) - even));
+  }
+}
+
+const lengthOf = (one: ToolResultPart | Round) =>
+  "thoughts" in one ? one.thoughts.length : JSON.stringify(one.output ?? null).length;
+
+function placeOf({ output }: ToolResultPart): unknown {
+  const data = isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
+  return data.path ?? data.folder;
 }
 
 function roundsOf(parts: ChatMessagePart[]): Round[] {

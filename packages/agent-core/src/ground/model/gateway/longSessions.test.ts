@@ -46,7 +46,7 @@ test.each([
     const { asked, window, overflows } = await agentWithWindow(20_000, service);
     const path = join(freshHome(), "prices.csv");
     const files = [{ name: "prices.csv", path }];
-    const { sessionId } = await window.run(RULE, { data: { context: { files } } });
+    const { sessionId } = await window.run(`${"Be friendly. ".repeat(700)}\n${RULE}`, { data: { context: { files } } });
     for (let turn = 2; turn <= 40; turn++) await window.run(`Question ${turn}`, { sessionId });
     const last = JSON.stringify(asked.at(-1)?.messages);
     expect([RULE, path, "Question 39"].filter((it) => !last.includes(it))).toEqual([]);
@@ -118,6 +118,68 @@ test("a model that needs more steps than a turn has is told so behind its last r
   const { sessionId } = await window.run("Read 30 pages");
   await window.run("Go on", { sessionId });
   expect([told, asked, window.envelopes.some(({ event }) => event.type === "RUN_ERROR")]).toEqual([[50], 51, false]);
+});
+
+test("a model that thinks much reads forty pages in one turn, each to its end, and still knows the user's answer", async () => {
+  const path = join(freshHome(), "orders.txt");
+  const lacking: number[] = [];
+  let pages = 0;
+  const server = await startModelServer((request, reply) => {
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    if (sizeOf(request) > 32_000) return reply.refuse(400, { error: { code: "context_length_exceeded" } });
+    if (request.messages.length === 2)
+      return reply.say(call("request_user_waiting", { cards: [{ title: "Any rule?" }] }));
+    const text = JSON.stringify(request.messages);
+    if (!text.includes(RULE) || (pages > 0 && !text.includes(`Page ${pages}.`))) lacking.push(pages);
+    writeFileSync(path, `${"An order. ".repeat(900)}Page ${++pages}.`);
+    reply.say(think("Let me think about it again. ".repeat(100)), pages <= 40 ? call("read", { path }) : "All read");
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const asked = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
+  const [card] = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+  await window.answer(asked, [{ cardId: card?.id ?? "", freeText: `${"Be friendly. ".repeat(50)}${RULE}` }]);
+  expect([lacking, pages, window.envelopes.some(({ event }) => event.type === "RUN_ERROR")]).toEqual([[], 41, false]);
+});
+
+test("of ten long pages that are read at once, each price is known", async () => {
+  const home = freshHome();
+  const files = Array.from({ length: 10 }, (_, page) => {
+    const path = join(home, `${page}.txt`);
+    writeFileSync(path, `${"很好的商品。".repeat(200)}Price ${page}.${"很好的商品。".repeat(3_000)}`);
+    return { name: `${page}.txt`, path };
+  });
+  const read = files.map(({ path }) => call("read", { path, length: 60_000 }));
+  let known = "";
+  const server = await startModelServer((request, reply) => {
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    known = JSON.stringify(request.messages);
+    reply.say(...(request.messages.length === 2 ? read : ["Page 3 is best"]));
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "usual", context_length: 64_000 }] }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  await window.run("Compare them", { data: { context: { files } } });
+  expect(files.filter((_, page) => !known.includes(`Price ${page}.`))).toEqual([]);
+  expect(known).toContain("more characters left out");
+});
+
+test("of a text that fills another model's window, a summary has the beginning and the end", async () => {
+  const summaries: string[] = [];
+  const server = await startModelServer((request, reply) => {
+    const text = JSON.stringify(request.messages);
+    if (sizeOf(request) > (request.model === "small" ? 16_000 : 100_000)) return reply.refuse(413);
+    if (text.includes("Sum up the earlier part")) summaries.push(text);
+    reply.say(request.tools ? "Yes" : FOLLOW_UPS);
+  });
+  onTestFinished(server.close);
+  const list = { small: 16_000, large: 100_000 };
+  const data = Object.entries(list).map(([id, context_length]) => ({ id, context_length }));
+  server.list = (response) => response.end(JSON.stringify({ data }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.run(`Be friendly. ${"x".repeat(200_000)} ${RULE}`, { modelRef: "large" });
+  await window.run("Go on", { sessionId, modelRef: "small" });
+  expect(summaries).toEqual([expect.stringMatching(new RegExp(`Be friendly.*${RULE}`, "s"))]);
 });
 
 test("a service that skips thoughts, and reads many spaces as one, keeps its window for as long as its count grows", async () => {

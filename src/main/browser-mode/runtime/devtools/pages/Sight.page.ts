@@ -5,7 +5,7 @@ import { labelOf, nameOf } from "./elementNames.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
 import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
-import { isChoice, isSpoken, isWithin, type PageReading, readPage, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, isWithin, type PageReading, readPage, tellsMoment, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { ancestorsOf, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
@@ -15,6 +15,8 @@ const CLOCK_MS = 1200;
 const MOST_TOLD = 5;
 /** Of what is loaded anew from time to time: before, meanwhile and after. */
 const MOST_TEXTS = 3;
+/** They shut off what lies behind them. A menu of a row may by now belong to another. */
+const DIALOGS = "dialog:modal, [aria-modal=true]";
 const SENDS =
   ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
@@ -24,6 +26,8 @@ interface SeenElement {
   label: string;
   place: string;
   row: Row;
+  /** Where the dialog is in which it stands; otherwise the page. */
+  dialog: string;
 }
 
 /** By place. */
@@ -76,6 +80,8 @@ export class Sight {
   private last: { wanted: Wanted; found: Found } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
+  /** By anybody, since this look. The same dialog may then be open for something else. */
+  private wasClicked = false;
   /** What has been told of changes above a list, such as how many are open, when a press there was refused. */
   private above: { step: number; rows: Row["rows"]; texts: Map<string, string | undefined> } | undefined;
 
@@ -98,8 +104,20 @@ export class Sight {
       label: labelOf(element),
       place: placeOf(element, reading),
       row: rows.get(element) ?? rowOf(document.body, WHOLE_PAGE),
+      dialog: dialogOf(element, reading),
     }));
+    if (!Sight.latest) Sight.listen();
     Reflect.set(document, KEY, this);
+  }
+
+  /** Once for all looks: a listener of each would keep it, with all that it has read. */
+  private static listen(): void {
+    const noteClick = () => {
+      if (Sight.latest) Sight.latest.wasClicked = true;
+    };
+    addEventListener("click", noteClick, { capture: true });
+    // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
+    addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
   }
 
   /** What may be another text by the next click. */
@@ -143,7 +161,8 @@ export class Sight {
     if (!this.picture.spots.has(spotOf(element, reading))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
-    const seen = { element, label: "", place: placeOf(element, reading), row: rowOf(document.body, WHOLE_PAGE) };
+    const row = rowOf(document.body, WHOLE_PAGE);
+    const seen = { element, label: "", place: placeOf(element, reading), row, dialog: dialogOf(element, reading) };
     const texts = this.picture.texts;
     return this.recognise({ seen, texts }, [`what lies at ${x}, ${y}`, "picture"], patienceMs);
   }
@@ -282,6 +301,8 @@ export class Sight {
     const check = (was: string, where: string) => {
       const [before, text] = [read?.has(was) ? read.get(was) : texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
+      // A dialog that still stands has nothing to do with what the page goes on showing behind it.
+      if (tellsMoment(was) || (!this.wasClicked && !isWithin(was, seen.dialog))) return;
       changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };
@@ -328,6 +349,9 @@ export class Sight {
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
+
+const dialogOf = (element: Element, reading: PageReading) =>
+  placeOf(element.closest(DIALOGS) ?? document.body, reading);
 
 /** What is under the nearest heading. */
 function sectionOf(element: Element, reading: PageReading): Element {

@@ -11,6 +11,8 @@ export interface PageReading {
 
 /** Ends the place of what isn't read but belongs to a thing, such as a picture, or that it isn't chosen. */
 const UNSPOKEN = "@unspoken";
+/** Ends the place of a text that tells a moment which the page gives as such, too: "36 min ago" goes on by itself. */
+const MOMENT = "@moment";
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
 const TICK = "✓";
@@ -26,6 +28,8 @@ export const isWithin = (place: string, outer: string) =>
   place.startsWith(outer) && /^([/@]|$)/.test(place.slice(outer.length));
 
 export const isSpoken = (place: string) => !place.endsWith(UNSPOKEN);
+
+export const tellsMoment = (place: string) => place.endsWith(MOMENT);
 
 /** Whether the text only says what is ticked or chosen. */
 export const isChoice = (text = TICK) => text === TICK || CHOICES.some((name) => text.startsWith(`${name}: `));
@@ -52,10 +56,10 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   reading.spans.set(element, span);
   for (const name of ["aria-label", "title", "alt", "placeholder"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
-  add(UNSPOKEN, [addressOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
+  add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
   for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
     if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
-    else if (node instanceof Text) add(`/${index}`, node.data);
+    else if (node instanceof Text) add(`/${index}${momentOf(element) && MOMENT}`, node.data);
   }
   span.to = reading.texts.length;
 }
@@ -74,6 +78,10 @@ function choicesOf(element: Element): string[] {
   const said = chosen.map((name) => `${name}: ${element.getAttribute(`aria-${name}`)}`);
   return isTickable ? [`checked: ${element.checked}`, ...said] : said;
 }
+
+/** A mere day leaves open which time of it the text tells. */
+const momentOf = (element: Element) =>
+  element instanceof HTMLTimeElement && element.dateTime.includes(":") ? element.dateTime : "";
 
 function addressOf(element: Element): string | undefined {
   if (element instanceof HTMLAnchorElement) return element.href;

@@ -55,7 +55,7 @@ export function AssistantMessage({
             />
           );
         return (
-          <ChatMarkdown isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
+          <ChatMarkdown keepsLines isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
             {block.content}
           </ChatMarkdown>
         );
@@ -112,7 +112,7 @@ function PlanText({
   const { t } = useTranslation("chat");
   const { onOpenPlan } = use(ThreadContext);
   const { body, plan, generating } = parseProposedPlan(text, runFinished);
-  if (!plan) return turnFinalized && !generating && body ? <ChatMarkdown>{body}</ChatMarkdown> : null;
+  if (!plan) return turnFinalized && !generating && body ? <ChatMarkdown keepsLines>{body}</ChatMarkdown> : null;
   if (isHidden && runFinished) return null;
 
   const title = plan.title || t("planCard.untitled");

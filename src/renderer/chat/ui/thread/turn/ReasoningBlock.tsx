@@ -48,7 +48,7 @@ export function ReasoningBlock({ steps, streaming, isOver }: ReasoningBlockProps
       expanded={expanded}
       onExpandedChange={setExpanded}
     >
-      <ChatMarkdown tone="muted" isAnimating={streaming}>
+      <ChatMarkdown keepsLines tone="muted" isAnimating={streaming}>
         {steps.map(({ content }) => content).join("\n\n")}
       </ChatMarkdown>
     </FoldingStep>
