@@ -552,6 +552,26 @@ test("an amount that the page calculates anew is told by the choice that did it,
   expect(await evaluate("did")).toEqual(["69.00"]);
 });
 
+test("what a choice makes of an amount is to be read before a press, what comes of leaving a field isn't", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <input id="amount" onblur="setTimeout(() => (this.value = Number(this.value).toFixed(2)))"><input type="checkbox">
+    <select onchange="if (this.value === 'Damaged') amount.value = '94.90'"><option>None<option>Late<option>Damaged</select>
+    <button onclick="did.push(amount.value)">Refund</button>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, step: 1 });
+  const click = (elementIndex: number, step: number) => ask("browser_click", { elementIndex, step });
+  await type(0, "10");
+  await click(1, 1);
+  await type(0, "10");
+  expect(await type(2, "Late")).toEqual({ value: "Late" });
+  await click(3, 1);
+  await type(0, "10");
+  await type(2, "Damaged");
+  for (const _ of "12") await expect(click(3, 1)).rejects.toThrow('"value":"94.90"');
+  await click(3, 2);
+  expect(await evaluate("did")).toEqual(["10.00", "94.90"]);
+});
+
 test("what has been sent may be emptied late, and holds up nothing", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script><textarea></textarea><button>Send</button>
     <form onsubmit="return false"><input><input><button hidden></button></form><button onclick="did.push('closed')">Close</button>`);

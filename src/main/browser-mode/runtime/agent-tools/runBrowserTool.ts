@@ -194,9 +194,10 @@ async function lookAtTarget(pageId: string, { browser, tool, params }: ToolScope
   if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
   const elementIndex = params.number("elementIndex");
   const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
-  const step = params.number("step") ?? 0;
+  // Without one, each call is a step of its own.
+  const step = params.number("step") ?? performance.now();
   if (elementIndex !== undefined) return browser.describeTarget(pageId, { elementIndex, isPress, step });
-  return params.number("x") === undefined ? undefined : browser.describeTarget(pageId, seenPoint(params));
+  return params.number("x") === undefined ? undefined : browser.describeTarget(pageId, { ...seenPoint(params), step });
 }
 
 function seenPoint(params: ToolParams): SeenPoint {

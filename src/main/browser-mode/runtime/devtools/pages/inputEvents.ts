@@ -30,7 +30,7 @@ export function sendClicksAtAim(
         `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}`,
       );
     }
-    rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+    rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
     return rewritten.length > 0 ? { rewritten } : undefined;
   });
 }
@@ -39,9 +39,8 @@ export function sendClicksAtAim(
 async function tellRewritten(
   connection: CdpConnection,
   sessionId: string,
-  action: "tellRewritten" | "noteAnswer" = "tellRewritten",
+  expression = pageActionScript("tellRewritten"),
 ): Promise<RewrittenField[]> {
-  const expression = pageActionScript(action);
   const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
   return readRecord(RewrittenAnswer, answer) ?? [];
 }
@@ -137,7 +136,7 @@ export function typeInto(
       const missed = await guard(connection, sessionId, "missesNextEnter");
       await pressEnter(connection, sessionId);
       hasGoneOn = await missed();
-      if (!hasGoneOn) rewritten.push(...(await tellRewritten(connection, sessionId, "noteAnswer")));
+      if (!hasGoneOn) rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
     }
     return {
       ...(content.value !== undefined && { value: content.value }),

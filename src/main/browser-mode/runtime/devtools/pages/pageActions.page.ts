@@ -3,7 +3,7 @@ import { aimAt } from "./aiming.page.ts";
 import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { filledTexts, tellRewritten } from "./rewrittenFields.page.ts";
+import { filledTexts, requireRead, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { scrollByScreen } from "./scrolling.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
@@ -35,19 +35,12 @@ export default {
   },
 
   async describeTarget(target) {
-    let used: Element | undefined;
-    if ("x" in target) await findAtPoint(target, LOOK_MS);
-    else {
-      const sight = sightOf(target.elementIndex);
-      sight.step = target.step;
-      used = await sight.find(target.elementIndex, target.isPress, LOOK_MS);
-    }
-    const rewritten = "x" in target || target.isPress ? tellRewritten(used) : [];
-    if (rewritten.length > 0) {
-      throw refusal(
-        `the page has changed what you filled in, and nothing was done: ${JSON.stringify(rewritten)}; call it again only if that is right`,
-      );
-    }
+    if (Sight.latest) Sight.latest.step = target.step;
+    const used =
+      "x" in target
+        ? await findAtPoint(target, LOOK_MS)
+        : await sightOf(target.elementIndex).find(target.elementIndex, target.isPress, LOOK_MS);
+    if ("x" in target || target.isPress) requireRead(target.step, used);
     const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
   },
@@ -57,7 +50,9 @@ export default {
     return takesFile(element) ? { takesFile: true } : aimAt(element, index);
   },
 
-  aimAtPoint: findAtPoint,
+  async aimAtPoint(point) {
+    await findAtPoint(point);
+  },
 
   endGuard,
 
@@ -81,7 +76,7 @@ export default {
   async readPreparedField(expected) {
     const field = Sight.latest?.filled.at(-1);
     const content = await readField(field, expected);
-    if (field && content.value !== undefined) filledTexts().set(field, content.value);
+    if (field && content.value !== undefined) filledTexts().set(field, { text: content.value });
     noteAgentTyping(false);
     // Otherwise the page may have drawn another order there.
     if (content.isExpected) Sight.latest?.noteAnswer(false);
@@ -93,10 +88,10 @@ export default {
     Sight.latest?.noteAnswer(true);
     if (Sight.latest?.hasSent) filledTexts().clear();
     Watch.beginAnew();
-    return tellRewritten();
+    return tellRewritten(Sight.latest?.step);
   },
 
-  tellRewritten: () => tellRewritten(),
+  tellRewritten: () => tellRewritten(Sight.latest?.step),
 
   watch: () => void Watch.current.goOn(),
 
@@ -136,9 +131,9 @@ function findMarked(index: number): Element | null {
 }
 
 /** Without a look at the page there is nothing to compare. */
-async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number): Promise<void> {
+async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number): Promise<Element | undefined> {
   if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
-  await Sight.latest?.findAt(point, patienceMs);
+  return Sight.latest?.findAt(point, patienceMs);
 }
 
 /** Also within a web component. */

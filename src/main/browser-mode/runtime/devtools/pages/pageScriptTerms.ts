@@ -88,9 +88,11 @@ export interface PageActions {
   opensTabAt(point: Point): boolean;
   /**
    * Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. Before a press, also
-   * when the page has changed what the agent has filled in: then once, with what stands there now.
+   * when the page has changed what the agent has filled in, and it couldn't read that yet.
    */
-  describeTarget(target: SeenPoint | { elementIndex: number; isPress: boolean; step: number }): Promise<SeenThing>;
+  describeTarget(
+    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { step: number },
+  ): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
   aimAtPoint(point: SeenPoint): Promise<void>;

@@ -20,15 +20,16 @@ export function onceThereIsContent(expression: string): string {
 const FileFieldAnswer = openRecord({ takesFile: z.literal(true) });
 const PointAnswer = openRecord({ x: z.number(), y: z.number() });
 export const AimAnswer = z.union([FileFieldAnswer, PointAnswer]);
-export const PreparedFieldAnswer = z.union([
-  FileFieldAnswer,
-  openRecord({ expected: z.string(), isFilled: z.boolean() }),
-]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
 export const RewrittenAnswer = z.array(
   openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }),
 );
+
+export const PreparedFieldAnswer = z.union([
+  FileFieldAnswer,
+  openRecord({ expected: z.string(), isFilled: z.boolean() }),
+]);
 
 export const SeenThingAnswer = openRecord({
   name: z.string(),

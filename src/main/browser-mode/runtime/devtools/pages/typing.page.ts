@@ -38,13 +38,14 @@ export function hasFocus(field: Element | undefined, focused: EventTarget | null
   return focused === field || (field instanceof HTMLElement && field.isContentEditable && focused.contains(field));
 }
 
-/** A price field may add its currency, and group the digits. */
-function isSameText(value: string, expected: string): boolean {
+/** A price field may add its currency and "00", and group the digits. */
+export function isSameText(value: string, expected: string): boolean {
   const plain = (text: string) =>
     text
       .replace(/[\u200b\ufeff]/g, "")
       .replace(/\s+/g, " ")
-      .trim();
+      .trim()
+      .replace(/(?<=\d)(?:[.,]00|([.,]\d)0)$/, "$1");
   const wanted = plain(expected);
   const ungrouped = value.replace(/(?<=\d)[,'’\s](?=\d{3}(?!\d))/g, "");
   return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
