@@ -4,6 +4,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { ModelError } from "../../ground/model/TurnModel.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
@@ -175,6 +176,21 @@ test("a click that the model chose before it had read the last look at the page 
     ["snapshot", "click", "snapshot", "click"].map((it) => `browser_${it}`),
   );
   expect(outputs()[3]).toMatchObject({ ok: false, data: { error: expect.stringContaining("Nothing was done") } });
+});
+
+test("nothing is pressed by a look that the model's service has kept from it", async () => {
+  const look = call("bm_snapshot", {});
+  const rounds = [[look], [look], "refused", [call("bm_click", { elementIndex: 2 })]] as const;
+  let asked = 0;
+  const model = modelCalling();
+  model.respond = async function* () {
+    const round = rounds[asked++] ?? [answer("Done")];
+    if (round === "refused") throw new ModelError("No", { code: "MODEL_REQUEST_REFUSED", isFiltered: true });
+    yield* round;
+  };
+  const { window, outputs } = await agentWithBrowser({ model });
+  await window.run("go");
+  expect(outputs()[2]).toMatchObject({ ok: false, data: { error: expect.stringContaining("Nothing was done") } });
 });
 
 test("a store's name that the model had to learn first raises no question", async () => {

@@ -55,14 +55,17 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
 }
 
-/** In the same answer of the model, which had read none of its results. The same index is another element's by now. */
+/**
+ * The model hasn't read the last look: it is of the same answer, or its service has refused it. The same index is another
+ * element's by now.
+ */
 function hasLookedSince(browser: string, args: Args, { run, toolCallId }: ToolScope): boolean {
   const look = "x" in args ? "bm_screenshot" : "bm_snapshot";
   const own = run.transcript.partsOf("tool-call").find((it) => it.toolCallId === toolCallId);
-  return pastCallsIn(run.transcript.messages).some(
-    ({ toolName, ok, input, endedAt }) =>
-      toolName === look && ok && endedAt > (own?.startedAt ?? "") && browserOf(input, run) === browser,
+  const last = pastCallsIn(run.transcript.messages).findLast(
+    ({ toolName, ok, input }) => toolName === look && ok && browserOf(input, run) === browser,
   );
+  return last !== undefined && (last.isRefused || last.endedAt > (own?.startedAt ?? ""));
 }
 
 /** Going down is how a page is read. */
