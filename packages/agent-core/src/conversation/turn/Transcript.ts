@@ -186,15 +186,17 @@ export class Transcript {
   }
 
   /**
-   * What the calls of the model's last answer have brought, but for what the user says in answers and skills. A failed one
-   * tells whether it may have taken effect.
+   * What the calls of the model's last answer have brought, but for what the user says in answers, rejections and skills,
+   * and what we say of a failure.
    */
   newestFindings(): string[] {
     const calls = this.partsOf("tool-call");
     const lastBegun = calls.at(-1)?.startedAt ?? "";
     const newest = calls.filter(({ endedAt }) => (endedAt ?? "") >= lastBegun);
-    const findings = newest.filter(({ toolName, status }) => status === "succeeded" && !RULES.includes(toolName));
-    return findings.map(({ toolCallId }) => toolCallId);
+    const findings = newest.filter(({ toolName, status }) => status !== "cancelled" && !RULES.includes(toolName));
+    const isOurs = (id: string) =>
+      this.partsOf("tool-result").some(({ toolCallId, output }) => toolCallId === id && Object(output).isOurs);
+    return findings.map(({ toolCallId }) => toolCallId).filter((id) => !isOurs(id));
   }
 
   /** The model isn't told any more what these calls have brought. The pages are. */
