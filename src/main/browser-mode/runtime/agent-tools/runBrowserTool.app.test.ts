@@ -556,13 +556,15 @@ test("what a choice makes of an amount is to be read before a press, what comes 
   const { ask, evaluate } = await onForm(`<script>did = []</script>
     <input id="amount" onblur="setTimeout(() => (this.value = Number(this.value).toFixed(2)))"><input type="checkbox">
     <select onchange="if (this.value === 'Damaged') amount.value = '94.90'"><option>None<option>Late<option>Damaged</select>
-    <button onclick="did.push(amount.value)">Refund</button>`);
+    <button onclick="did.push(amount.value)">Refund</button>
+    <input onblur="this.value = this.value.replace('.', ',') + ' €'">`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, step: 1 });
   const click = (elementIndex: number, step: number) => ask("browser_click", { elementIndex, step });
   await type(0, "10");
   await click(1, 1);
   await type(0, "10");
+  await type(4, "46.50");
   expect(await type(2, "Late")).toEqual({ value: "Late" });
   await click(3, 1);
   await type(0, "10");
