@@ -231,6 +231,21 @@ test("a form that the user asked for is filled in and sent unasked, and no other
   ]);
 });
 
+test("a script's card names the website that it will read, and no other page is read after a restart", async () => {
+  const script: [string, Record<string, unknown>] = ["bm_evaluate", { expression: "document.title" }];
+  const opening: [string, Record<string, unknown>] = ["bm_navigate", { url: "https://orders.example/" }];
+  const there = { ok: true, result: { url: "https://orders.example/", title: "Orders", state: "complete" } };
+  const answers = [{ ok: true, result: RESULTS.browser_snapshot }, { ok: true }, there];
+  const model = modelStepping(["bm_snapshot", {}], opening, script);
+  const before = await agentWithBrowser({ model }, answers);
+  const asked = await before.window.run("Count the orders on shop.example and https://orders.example/");
+  expect(JSON.stringify(asked.event)).toContain('"orders.example"');
+  before.agent.kill();
+  const after = await agentWithBrowser({ model, home: before.home });
+  await after.window.answer(asked);
+  expect(after.outputs()).toMatchObject([{ ok: false, data: { error: "Look at this page with bm_snapshot first." } }]);
+});
+
 test("the card of a click tells what changes all the time there", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window, targets } = await agentWithBrowser({ model });

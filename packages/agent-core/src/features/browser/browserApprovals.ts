@@ -11,7 +11,15 @@ import {
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
-import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage, type SeenThing } from "./lastSnapshot.ts";
+import {
+  browserOf,
+  filledFormsOf,
+  lastAddress,
+  lastSnapshot,
+  lookFirst,
+  type SeenPage,
+  type SeenThing,
+} from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
 export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
@@ -148,8 +156,9 @@ const named = (key: string, name: string, value: string): [string, string, strin
 
 function scriptIn(browser: string, page: SeenPage | undefined, { expression }: Args, run: ToolRun): ShownOperation {
   const { say } = run;
+  const url = lastAddress(browser, run);
   return operationOn(say("browser.runScript"), browserNameOf(browser, page, run), [
-    ...(page ? [named(WEBSITE, say("labels.website"), websiteOf(page))] : []),
+    ...(url ? [named(WEBSITE, say("labels.website"), websiteOf({ url }))] : []),
     named("expression", say("labels.script"), String(expression)),
   ]);
 }
@@ -158,7 +167,7 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
   return browser === DIRECT_RUNTIME_KEY ? say("browser.standardBrowser") : (page?.storeName ?? browser);
 }
 
-const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
+const websiteOf = ({ url }: Pick<SeenPage, "url">) => (URL.canParse(url) && new URL(url).host) || url;
 
 /** In this turn. */
 function hasAllowed(browser: string, website: string, run: ToolRun): boolean {
