@@ -144,7 +144,7 @@ export class Sight {
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
     // A text in a wrong field does harm only once a button is pressed.
-    const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
+    const less = isAlone ? rowOf(element, place) : { ...rowOf(row.part, row.place), rows: row.rows };
     const wanted = { ...seen, row: isPress ? row : less };
     const texts = isAlone ? this.page : this.rows;
     return this.recognise({ seen: wanted, texts }, [`elementIndex ${index}`, "snapshot"], patienceMs);
@@ -207,6 +207,8 @@ export class Sight {
     const { row } = this.last.wanted.seen;
     if (isPress) this.used.add(row.part);
     const { element, reading } = this.last.found;
+    // A press before it has taken a row off the list, and the next one may have been drawn into this.
+    if (!isPress && row.rows.some(({ part }) => reading.spans.has(part) && !part.isConnected)) return;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(element, reading);
     const around = new Set(row.around);
