@@ -144,7 +144,7 @@ export class Sight {
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
     // A text in a wrong field does harm only once a button is pressed.
-    const less = isAlone ? rowOf(element, place) : { ...rowOf(row.part, row.place), rows: row.rows };
+    const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
     const wanted = { ...seen, row: isPress ? row : less };
     const texts = isAlone ? this.page : this.rows;
     return this.recognise({ seen: wanted, texts }, [`elementIndex ${index}`, "snapshot"], patienceMs);
@@ -204,11 +204,12 @@ export class Sight {
    */
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
-    const { row } = this.last.wanted.seen;
+    const { row, element: seenElement } = this.last.wanted.seen;
     if (isPress) this.used.add(row.part);
     const { element, reading } = this.last.found;
+    const list = this.elements.find((it) => it.element === seenElement)?.row.rows ?? [];
     // A press before it has taken a row off the list, and the next one may have been drawn into this.
-    if (!isPress && row.rows.some(({ part }) => reading.spans.has(part) && !part.isConnected)) return;
+    if (!isPress && list.some(({ part }) => reading.spans.has(part) && !part.isConnected)) return;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(element, reading);
     const around = new Set(row.around);
