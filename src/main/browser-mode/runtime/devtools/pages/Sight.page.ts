@@ -204,9 +204,12 @@ export class Sight {
    */
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
-    const { row } = this.last.wanted.seen;
+    const { row, element: seenElement } = this.last.wanted.seen;
     if (isPress) this.used.add(row.part);
     const { element, reading } = this.last.found;
+    const list = this.elements.find((it) => it.element === seenElement)?.row.rows ?? [];
+    // A press before it has taken a row off the list, and the next one may have been drawn into this.
+    if (!isPress && list.some(({ part }) => reading.spans.has(part) && !part.isConnected)) return;
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(element, reading);
     const around = new Set(row.around);
