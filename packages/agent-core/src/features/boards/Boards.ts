@@ -81,6 +81,15 @@ export class Boards {
     };
   }
 
+  /** What the console shows instead of the text here: from another computer, or newer than a restored backup. */
+  async otherCopyOf(id: string, signal: AbortSignal): Promise<string | undefined> {
+    const content = this.tree.find(id)?.content;
+    if (!content) return undefined;
+    const copy = await this.published.get(this.services.context.accountId, content.fileName, signal);
+    const known = [this.#readFile(content), ...(this.#refusedTexts.get(content.fileName) ?? [])];
+    return copy !== undefined && known.includes(copy) ? undefined : copy;
+  }
+
   /**
    * The agent's own text. A new board with a name goes under `targetNodeId`; without a name that node itself becomes the
    * board. Another text than `replaced` isn't overwritten. Whoever allows others' words into a board doesn't make them ours.
