@@ -188,6 +188,8 @@ test("the agent's update keeps what another computer has published since, as a f
     const strip = await window.query({ type: "chat-context-strip-get", sessionId }, "chat-context-strip-result");
     return strip.artifacts.map(({ filePath }) => readFileSync(filePath ?? "", "utf8"));
   };
+  // Some consoles end lines in their own way.
+  webConsole.boards.set(url, `${webConsole.boards.get(url)}\r\n`);
   expect(await textsKept()).toEqual([]);
   webConsole.boards.set(url, "# Newer");
   expect([await textsKept(), webConsole.boards.get(url)]).toEqual([["# Newer"], "# Red"]);

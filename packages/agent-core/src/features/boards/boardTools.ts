@@ -19,7 +19,8 @@ import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
 
 const REPLACED_OTHER =
-  "The board's page showed another text than you have read. It is replaced now. Tell the user, who finds it in";
+  "The board's page showed another text than the one here, perhaps from the user's other computer. Yours has replaced " +
+  "it. Tell the user, and that it is kept in";
 
 /** A node without its address, which opens nothing from a chat. */
 export const ToldBoard = openRecord({
