@@ -252,16 +252,14 @@ test.each([
   expect(payload()).toEqual(before);
 });
 
-test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken without text or by a drop", async () => {
-  const onSaveImageToTemp = vi.fn(async () => `/tmp/clip-${onSaveImageToTemp.mock.calls.length}.png`);
-  const { payload, handle } = showComposer({ ...onDisk, onSaveImageToTemp });
+test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken only without text", async () => {
+  const onSaveImageToTemp = async () => "/tmp/clip-1.png";
+  const { payload } = showComposer({ ...onDisk, onSaveImageToTemp });
   const files = [file("image.png")];
   await paste({ files, text: "A1\t12\n\nB2\t7", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
   expect([payload().text, payload().data]).toEqual(["A1\t12\n\nB2\t7", {}]);
   await paste({ files });
-  await act(async () => handle().addDroppedFiles(files));
-  const paths = ["/tmp/clip-1.png", "/tmp/clip-2.png"];
-  expect(payload().data.context).toEqual({ files: paths.map((path) => ({ name: "image.png", path })) });
+  expect(payload().data.context).toEqual({ files: [{ name: "image.png", path: "/tmp/clip-1.png" }] });
 });
 
 test("a pasted link opens only with Ctrl or Cmd", async () => {

@@ -52,27 +52,28 @@ export class AttachmentList {
     this.add(paths.map((path) => ({ name: fileNameFromPath(path), path })));
   }
 
-  /** One that isn't on disk, such as a picture from a web page, is saved first. Answers whether any was taken. */
-  addFiles(files: readonly File[], savesOthers = true): boolean {
-    const { getFilePath, onSaveImageToTemp } = this.options();
-    const located = files.map((file) => ({ file, path: getFilePath?.(file) }));
+  /** Adds those that are on disk, and gives back the others. */
+  addFiles(files: readonly File[]): File[] {
+    const located = files.map((file) => ({ file, path: this.options().getFilePath?.(file) }));
     this.add(located.flatMap(({ file, path }) => (path ? { name: file.name, path } : [])));
-    const others = located.filter(({ path }) => !path);
-    const saved = savesOthers && onSaveImageToTemp ? others : [];
-    for (const [index, { file }] of saved.entries()) {
-      const name = file.name || `clipboard-${Date.now()}-${index}`;
-      onSaveImageToTemp?.(file).then(
-        (path) => path && this.add([{ name, path }]),
-        () => console.warn("[chat] a picture could not be saved"),
-      );
-    }
-    return others.length < files.length || saved.length > 0;
+    return located.filter(({ path }) => !path).map(({ file }) => file);
   }
 
   /** Answers whether the clipboard's files were taken. */
   paste(clipboard: DataTransfer): boolean {
+    const files = [...clipboard.files];
+    const pathless = this.addFiles(files);
     // A spreadsheet puts a picture of the copied cells beside their text.
-    return this.addFiles([...clipboard.files], !clipboard.getData("text/plain"));
+    const { onSaveImageToTemp } = this.options();
+    const pictures = onSaveImageToTemp && !clipboard.getData("text/plain") ? pathless : [];
+    for (const [index, picture] of pictures.entries()) {
+      const name = picture.name || `clipboard-${Date.now()}-${index}`;
+      onSaveImageToTemp?.(picture).then(
+        (path) => path && this.add([{ name, path }]),
+        () => console.warn("[chat] a pasted picture could not be saved"),
+      );
+    }
+    return pathless.length < files.length || pictures.length > 0;
   }
 
   readonly remove = (path: string): void => {

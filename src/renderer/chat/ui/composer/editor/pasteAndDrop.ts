@@ -18,7 +18,10 @@ export function fileHandlers(attachments: AttachmentList): DomHandlers {
     dragover: (_view, event) => consumeIf(Boolean(event.dataTransfer?.types.includes("Files")), event),
     drop(view, event) {
       const files = [...(event.dataTransfer?.files ?? [])];
-      return consumeIf(files.length > 0 && (!view.editable || attachments.addFiles(files)), event);
+      return consumeIf(
+        files.length > 0 && (!view.editable || attachments.addFiles(files).length < files.length),
+        event,
+      );
     },
     paste(view, event) {
       const clipboard = event.clipboardData;
