@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { access, constants, copyFile, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { retryTransientFileOp } from "./fileErrors.ts";
 
@@ -20,10 +20,16 @@ export function replaceFile(path: string, content: string | Uint8Array, options:
   return replaceBy(sibling, path, () => writeFile(sibling, content, { mode: options.mode, flag: "wx", flush: true }));
 }
 
-/** `copyFile` deletes what was there when it fails, as on a full disk. This leaves it. */
-export function replaceByCopy(path: string, source: string): Promise<void> {
-  const sibling = temporarySibling(path);
-  return replaceBy(sibling, path, () => copyFile(source, sibling));
+/** Copies over a file, or over what a link there leads to. `copyFile` deletes what it can't replace; this leaves it. */
+export async function replaceByCopy(path: string, source: string): Promise<void> {
+  const target = await realpath(path).catch(() => path);
+  const takesNewFiles = await access(dirname(target), constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+  if (!takesNewFiles) return copyFile(source, target);
+  const sibling = temporarySibling(target);
+  await replaceBy(sibling, target, () => copyFile(source, sibling));
 }
 
 async function replaceBy(sibling: string, path: string, write: () => Promise<void>): Promise<void> {
