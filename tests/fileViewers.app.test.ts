@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { utils, write } from "@e965/xlsx";
 import { buildDeepLink } from "@korvane/protocol";
@@ -334,4 +334,15 @@ test("of a report, the whole selection is copied as it is in the file, though mo
     await selectTo(page, to);
     await expectCopied(page, report.slice(report.indexOf(first), report.indexOf(last) + last.length));
   }
+});
+
+test("a table can be downloaded, and its reader is told where it goes", async () => {
+  const app = await launch();
+  const { page, home } = app;
+  writeFileSync(join(home, "table.md"), "| SKU | Name |\n|---|---|\n| A1 | Lamp |");
+  await openFile(app, "table.md");
+  await page.click('[aria-label="Download table"]');
+  await clickOn(page, "CSV");
+  await untilShown(page, "Downloads folder");
+  await expect.poll(() => existsSync(join(home, "Downloads", "table.csv"))).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { CodeBlockContainer, CodeBlockCopyButton, CodeBlockDownloadButton, CodeBlockHeader } from "streamdown";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useFilePreviewTexts } from "../useFilePreviewTexts.ts";
 import { VirtualText } from "../virtual/VirtualText.tsx";
 import { MarkdownContent } from "./MarkdownContent.tsx";
@@ -30,7 +31,12 @@ export function MarkdownCodeBlock({ node }: { node: MarkdownElement }) {
       <div className="flex items-center gap-1 border-border border-b px-2">
         <CodeBlockHeader language={language} />
         <CodeBlockCopyButton code={code} className="ml-auto" {...named(t("copyCode"))} />
-        <CodeBlockDownloadButton code={code} language={language} {...named(t("downloadCode"))} />
+        <CodeBlockDownloadButton
+          code={code}
+          language={language}
+          onDownload={() => toast.info(t("goesToDownloads"))}
+          {...named(t("downloadCode"))}
+        />
       </div>
       <div className="mt-3" style={{ height: `min(60vh, ${code.split("\n").length * LINE_HEIGHT}px)` }}>
         <VirtualText

@@ -6,6 +6,7 @@ import { copyTextToClipboard } from "../../../../shell/copyTextToClipboard.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
 import { toast } from "../../../../ui-kit/feedback/toast.ts";
 import { Dropdown } from "../../../../ui-kit/overlays/Dropdown.tsx";
+import { useFilePreviewTexts } from "../../useFilePreviewTexts.ts";
 import { plainTextOf } from "../markdownTree.ts";
 import type { TableLayout } from "./tableLayout.ts";
 import { TABLE_FORMATS, type TableFormat, tableText } from "./tableText.ts";
@@ -15,6 +16,7 @@ const BYTE_ORDER_MARK = "\uFEFF";
 
 export function TableToolbar({ layout }: { layout: TableLayout }) {
   const { t } = useTranslation("common");
+  const texts = useFilePreviewTexts();
 
   const textAs = (format: TableFormat) =>
     tableText(
@@ -31,6 +33,7 @@ export function TableToolbar({ layout }: { layout: TableLayout }) {
     const href = URL.createObjectURL(new Blob([mark, textAs(format)], { type }));
     Object.assign(document.createElement("a"), { href, download: `table.${format}` }).click();
     URL.revokeObjectURL(href);
+    toast.info(texts("goesToDownloads"));
   }
 
   return (
