@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { basename } from "node:path";
 import type { Dialogs, Filter, MessageBox } from "../api/dialogs.ts";
 import { hasDisplay } from "../app/environment.ts";
 import { ShellUnavailableError } from "../ShellUnavailableError.ts";
@@ -36,14 +38,25 @@ export class YadDialogs implements Dialogs {
   }
 
   async save(...[, { title, defaultPath, filters }]: Parameters<Dialogs["save"]>): Promise<string | null> {
-    const mode = ["--save", "--confirm-overwrite", `--filename=${defaultPath}`];
     const keys = enterSaves(this.programs.env);
     try {
-      const [path] = await this.#pick("Save", title, [...mode, ...filterArguments(filters)], keys.env);
-      return path ?? null;
+      for (let offered = defaultPath; ; ) {
+        const mode = ["--save", `--filename=${offered}`];
+        const [path] = await this.#pick("Save", title, [...mode, ...filterArguments(filters)], keys.env);
+        if (!path || !existsSync(path) || (await this.#mayReplace(path))) return path ?? null;
+        offered = path;
+      }
     } finally {
       keys.remove();
     }
+  }
+
+  /** yad would ask by itself, but also whoever cancels, and again after each "No". */
+  async #mayReplace(path: string): Promise<boolean> {
+    const message = "This file exists already. Replace it?";
+    // GTK translates these two.
+    const buttons = ["gtk-no", "gtk-yes"];
+    return (await this.message({ type: "warning", title: basename(path), message, buttons })).button === 1;
   }
 
   async #pick(
@@ -52,7 +65,7 @@ export class YadDialogs implements Dialogs {
     options: string[],
     env?: NodeJS.ProcessEnv,
   ): Promise<string[]> {
-    // GTK translates these two. A double click presses the one with code 0, and only that one asks before overwriting.
+    // GTK translates these two. A double click presses the one with code 0.
     const buttons = [`--button=gtk-cancel:${CLOSED_CODE}`, `--button=gtk-${action.toLowerCase()}:0`];
     const icon = this.icon ? [`--window-icon=${this.icon}`] : [];
     const picker = [

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { appendFileSync, existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { MessageBox } from "../api/dialogs.ts";
@@ -95,12 +95,19 @@ test("pickers give a path, ask before overwriting, and can be cancelled", async 
   const path = join(home, "backup|店.zip");
   writeFileSync(path, "");
   const filters = [{ name: "Backup", extensions: ["zip"] }];
-  const saving = desktop().dialogs.save(null, { title: "Export", defaultPath: path, filters });
-  await untilShown("Export");
-  await pressUntilLeft("Export", "Return");
-  await waitUntil("the question", () => display.run("wmctrl", "-l").split("\n").length === 2);
-  xdotool("key", "alt+y");
+  const save = () => desktop().dialogs.save(null, { title: "Export", defaultPath: path, filters });
+  const saving = save();
+  for (const answer of ["alt+n", "alt+y"]) {
+    await untilShown("Export");
+    await pressUntilLeft("Export", "Return");
+    await untilShown(basename(path));
+    await pressUntilLeft(basename(path), answer);
+  }
   expect(await saving).toBe(path);
+  const cancelled = save();
+  await untilShown("Export");
+  await pressUntilLeft("Export", "alt+c");
+  expect(await cancelled).toBeNull();
 
   // The first file of the folder is selected from the start.
   const inTwoLines = join(home, "backup\n店.zip");
