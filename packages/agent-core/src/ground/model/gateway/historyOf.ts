@@ -154,7 +154,7 @@ function workOf(
   let thoughtsField: string | undefined;
   const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
     if (input === undefined) return json ?? "{}";
-    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}));
+    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}, overflows.length));
   };
 
   return rounds.flatMap((round): HistoryMessage[] => {
@@ -292,10 +292,13 @@ function repeats(value: unknown, written: unknown): boolean {
 /** Each question repeats the results of all before it, and web pages are long. */
 const knownResults = new WeakMap<object, { text: string; limit: number; message: ToolMessage }>();
 
-function shortened(value: unknown): unknown {
-  if (typeof value === "string") return startWithNote(value, WRITTEN_LENGTH);
-  if (Array.isArray(value)) return value.map(shortened);
-  return isPlainObject(value) ? mapValues(value, shortened) : value;
+/** Long texts make room with each overflow, as results do. Paths and addresses stay whole. */
+function shortened(value: unknown, overflows: number): unknown {
+  if (typeof value === "string" && value.length > WRITTEN_LENGTH) {
+    return startWithNote(value, Math.floor(WRITTEN_LENGTH / Math.max(1, overflows)));
+  }
+  if (Array.isArray(value)) return value.map((inner) => shortened(inner, overflows));
+  return isPlainObject(value) ? mapValues(value, (inner) => shortened(inner, overflows)) : value;
 }
 
 function startWithNote(text: string, limit: number): string {

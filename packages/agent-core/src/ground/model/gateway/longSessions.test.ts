@@ -259,3 +259,28 @@ test("short messages after much thinking aren't taken for a server that drops th
   for (let turn = 2; turn <= 14; turn++) await window.run(turn % 6 === 1 ? "Work" : "And now?", { sessionId });
   expect(summaries).toBe(0);
 });
+
+test("a model that writes much in each of forty steps still sees what it has just read", async () => {
+  const path = join(freshHome(), "orders.txt");
+  writeFileSync(path, "很好的商品。".repeat(1_700));
+  const seen: number[] = [];
+  const server = await startModelServer(({ tools, messages }, reply) => {
+    if (!tools) return reply.say(FOLLOW_UPS);
+    const text = JSON.stringify([messages, tools]);
+    const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;
+    // Chinese takes about a token for each character.
+    if (chinese * 0.9 + (text.length - chinese) / 4 > 32_000) {
+      return reply.refuse(400, { error: { code: "context_length_exceeded" } });
+    }
+    const read = messages.findLast(({ role, content }) => role === "tool" && String(content).includes("很好"));
+    if (read) seen.push(String(read.content).length);
+    reply.delta({ reasoning_content: "我在比较供应商和价格，然后决定。".repeat(90) });
+    const note = call("write", { path: `${seen.length}.md`, content: "记录价格。".repeat(100) });
+    reply.say(...(seen.length < 46 ? [call("read", { path, length: 60_000 }), note] : ["Done"]));
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
+  expect([seen.length, Math.min(...seen) > 1_000]).toEqual([46, true]);
+});
