@@ -152,9 +152,11 @@ function workOf(
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.earlierTogether / results.size));
   const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
-  const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
+  const argumentsOf = ({ toolName, input, arguments: json }: ToolCallPart) => {
     if (input === undefined) return json ?? "{}";
-    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}, overflows.length));
+    // A "yes" holds only with its question.
+    const isWhole = toolName === "request_user_waiting" || (isRunning && !isCrowded);
+    return JSON.stringify(isWhole ? (input ?? {}) : shortened(input ?? {}, overflows.length));
   };
 
   return rounds.flatMap((round): HistoryMessage[] => {
