@@ -18,6 +18,8 @@ export interface PastCall {
   seenFiles: Record<string, unknown>;
   /** Known of failures only. */
   isOurs: boolean;
+  /** The model hasn't read what it brought. */
+  isRefused: boolean;
   /** By the user, who was asked. */
   isAllowed: boolean;
 }
@@ -47,6 +49,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         data: recordIn(result?.output, "data"),
         seenFiles: recordIn(result?.output, "seenFiles"),
         isOurs: Object(result?.output).isOurs === true,
+        isRefused: Object(result?.output).isRefused === true,
         isAllowed: allowed.has(toolCallId),
       },
     ];

@@ -185,12 +185,18 @@ export class Transcript {
     this.#tellApproval(approval);
   }
 
-  /** What the calls of the model's last answer have brought, but for what the user says in answers and skills. */
+  /**
+   * What the calls of the model's last answer have brought, but for what the user says in answers, rejections and skills,
+   * and what we say of a failure.
+   */
   newestFindings(): string[] {
     const calls = this.partsOf("tool-call");
     const lastBegun = calls.at(-1)?.startedAt ?? "";
-    const newest = calls.filter(({ toolName, endedAt }) => (endedAt ?? "") >= lastBegun && !RULES.includes(toolName));
-    return newest.map(({ toolCallId }) => toolCallId);
+    const newest = calls.filter(({ endedAt }) => (endedAt ?? "") >= lastBegun);
+    const findings = newest.filter(({ toolName, status }) => status !== "cancelled" && !RULES.includes(toolName));
+    const isOurs = (id: string) =>
+      this.partsOf("tool-result").some(({ toolCallId, output }) => toolCallId === id && Object(output).isOurs);
+    return findings.map(({ toolCallId }) => toolCallId).filter((id) => !isOurs(id));
   }
 
   /** The model isn't told any more what these calls have brought. The pages are. */

@@ -4,6 +4,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { ModelError } from "../../ground/model/TurnModel.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import { answerIn, liveThread, type TestAgentOptions } from "../../testing/index.ts";
@@ -177,6 +178,21 @@ test("a click that the model chose before it had read the last look at the page 
   expect(outputs()[3]).toMatchObject({ ok: false, data: { error: expect.stringContaining("Nothing was done") } });
 });
 
+test("nothing is pressed by a look that the model's service has kept from it", async () => {
+  const look = call("bm_snapshot", {});
+  const rounds = [[look], [look], "refused", [call("bm_click", { elementIndex: 2 })]] as const;
+  let asked = 0;
+  const model = modelCalling();
+  model.respond = async function* () {
+    const round = rounds[asked++] ?? [answer("Done")];
+    if (round === "refused") throw new ModelError("No", { code: "MODEL_REQUEST_REFUSED", isFiltered: true });
+    yield* round;
+  };
+  const { window, outputs } = await agentWithBrowser({ model });
+  await window.run("go");
+  expect(outputs()[2]).toMatchObject({ ok: false, data: { error: expect.stringContaining("Nothing was done") } });
+});
+
 test("a store's name that the model had to learn first raises no question", async () => {
   const url = "https://shop.example/orders";
   const stores = ["German", "s2"].map((storeId): [string, Record<string, unknown>] => [
@@ -213,6 +229,21 @@ test("a form that the user asked for is filled in and sent unasked, and no other
     "Click “Delete this listing”",
     "Fill in “Search”",
   ]);
+});
+
+test("a script's card names the website that it will read, and no other page is read after a restart", async () => {
+  const script: [string, Record<string, unknown>] = ["bm_evaluate", { expression: "document.title" }];
+  const opening: [string, Record<string, unknown>] = ["bm_navigate", { url: "https://orders.example/" }];
+  const there = { ok: true, result: { url: "https://orders.example/", title: "Orders", state: "complete" } };
+  const answers = [{ ok: true, result: RESULTS.browser_snapshot }, { ok: true }, there];
+  const model = modelStepping(["bm_snapshot", {}], opening, script);
+  const before = await agentWithBrowser({ model }, answers);
+  const asked = await before.window.run("Count the orders on shop.example and https://orders.example/");
+  expect(JSON.stringify(asked.event)).toContain('"orders.example"');
+  before.agent.kill();
+  const after = await agentWithBrowser({ model, home: before.home });
+  await after.window.answer(asked);
+  expect(after.outputs()).toMatchObject([{ ok: false, data: { error: "Look at this page with bm_snapshot first." } }]);
 });
 
 test("the card of a click tells what changes all the time there", async () => {

@@ -11,7 +11,15 @@ import {
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
-import { browserOf, filledFormsOf, lastSnapshot, lookFirst, type SeenPage, type SeenThing } from "./lastSnapshot.ts";
+import {
+  browserOf,
+  filledFormsOf,
+  lastAddress,
+  lastSnapshot,
+  lookFirst,
+  type SeenPage,
+  type SeenThing,
+} from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
 export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
@@ -55,14 +63,17 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
 }
 
-/** In the same answer of the model, which had read none of its results. The same index is another element's by now. */
+/**
+ * The model hasn't read the last look: it is of the same answer, or its service has refused it. The same index is another
+ * element's by now.
+ */
 function hasLookedSince(browser: string, args: Args, { run, toolCallId }: ToolScope): boolean {
   const look = "x" in args ? "bm_screenshot" : "bm_snapshot";
   const own = run.transcript.partsOf("tool-call").find((it) => it.toolCallId === toolCallId);
-  return pastCallsIn(run.transcript.messages).some(
-    ({ toolName, ok, input, endedAt }) =>
-      toolName === look && ok && endedAt > (own?.startedAt ?? "") && browserOf(input, run) === browser,
+  const last = pastCallsIn(run.transcript.messages).findLast(
+    ({ toolName, ok, input }) => toolName === look && ok && browserOf(input, run) === browser,
   );
+  return last !== undefined && (last.isRefused || last.endedAt > (own?.startedAt ?? ""));
 }
 
 /** Going down is how a page is read. */
@@ -145,8 +156,9 @@ const named = (key: string, name: string, value: string): [string, string, strin
 
 function scriptIn(browser: string, page: SeenPage | undefined, { expression }: Args, run: ToolRun): ShownOperation {
   const { say } = run;
+  const url = lastAddress(browser, run);
   return operationOn(say("browser.runScript"), browserNameOf(browser, page, run), [
-    ...(page ? [named(WEBSITE, say("labels.website"), websiteOf(page))] : []),
+    ...(url ? [named(WEBSITE, say("labels.website"), websiteOf({ url }))] : []),
     named("expression", say("labels.script"), String(expression)),
   ]);
 }
@@ -155,7 +167,7 @@ function browserNameOf(browser: string, page: SeenPage | undefined, { say }: Too
   return browser === DIRECT_RUNTIME_KEY ? say("browser.standardBrowser") : (page?.storeName ?? browser);
 }
 
-const websiteOf = ({ url }: SeenPage) => (URL.canParse(url) && new URL(url).host) || url;
+const websiteOf = ({ url }: Pick<SeenPage, "url">) => (URL.canParse(url) && new URL(url).host) || url;
 
 /** In this turn. */
 function hasAllowed(browser: string, website: string, run: ToolRun): boolean {

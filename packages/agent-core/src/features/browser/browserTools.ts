@@ -22,7 +22,7 @@ import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
-import { browserOf, lastSnapshot } from "./lastSnapshot.ts";
+import { browserOf, lastAddress, lastSnapshot } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
@@ -172,7 +172,8 @@ export function browserTools(browsers: Browsers): Tool[] {
           const { run } = scope;
           const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
-          const needsSeenTab = TOUCHING_TOOLS.includes(name);
+          const isForPage = name === "bm_evaluate" && lastAddress(browserOf(given, run), run) !== undefined;
+          const needsSeenTab = isForPage || TOUCHING_TOOLS.includes(name);
           noteLeaveOfTask(given, scope);
           // An element knows its page, a point doesn't.
           const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };

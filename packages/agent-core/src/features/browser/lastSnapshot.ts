@@ -42,6 +42,18 @@ export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefine
   return undefined;
 }
 
+const LOCATING_TOOLS = ["bm_navigate", "bm_new_tab", "bm_switch_tab", "bm_snapshot"];
+
+/** Where this turn has last found its tab in that browser, be it seen or only opened. */
+export function lastAddress(browser: string, run: ToolRun): string | undefined {
+  const { data } =
+    pastCallsIn(run.transcript.messages).findLast(
+      ({ toolName, input, ok, data }) =>
+        ok && LOCATING_TOOLS.includes(toolName) && !data.isDownload && browserOf(input, run) === browser,
+    ) ?? {};
+  return snapshotIn(data)?.url ?? (typeof data?.url === "string" ? data.url : undefined);
+}
+
 function snapshotIn(data: unknown): SeenPage | undefined {
   const seen = check(SnapshotData, data);
   return seen.ok ? seen.value.snapshot : undefined;

@@ -556,13 +556,15 @@ test("what a choice makes of an amount is to be read before a press, what comes 
   const { ask, evaluate } = await onForm(`<script>did = []</script>
     <input id="amount" onblur="setTimeout(() => (this.value = Number(this.value).toFixed(2)))"><input type="checkbox">
     <select onchange="if (this.value === 'Damaged') amount.value = '94.90'"><option>None<option>Late<option>Damaged</select>
-    <button onclick="did.push(amount.value)">Refund</button>`);
+    <button onclick="did.push(amount.value)">Refund</button>
+    <input onblur="this.value = this.value.replace('.', ',') + ' €'">`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, step: 1 });
   const click = (elementIndex: number, step: number) => ask("browser_click", { elementIndex, step });
   await type(0, "10");
   await click(1, 1);
   await type(0, "10");
+  await type(4, "46.50");
   expect(await type(2, "Late")).toEqual({ value: "Late" });
   await click(3, 1);
   await type(0, "10");
@@ -595,21 +597,28 @@ test("what has been sent may be emptied late, and holds up nothing", async () =>
   expect(await evaluate("did")).toHaveLength(sendings.length);
 });
 
-test("a choice that takes an order off its list leaves the next one alone, which is drawn into its place", async () => {
-  const { ask, evaluate } = await onForm(`<ul>${["17", "18"]
-    .map(
-      (it) =>
-        `<li><b>${it}</b><select><option>Open<option>Shipped</select><input aria-label="Parcel"><button>Mail</button></li>`,
-    )
-    .join("")}</ul><script>did = []; const [first, second] = document.querySelectorAll("li");
-    first.onchange = () => { second.remove(); first.firstChild.textContent = "18"; first.children[1].value = "Open"; };
+test.each([
+  ["Open", 'now holds "Open"'],
+  ["Shipped", '{"value":"Shipped"}'],
+])(
+  "an order that goes off its list leaves the next one alone, which is drawn into its place and %s",
+  async (state, told) => {
+    const { ask, evaluate } = await onForm(`<ul>${["17", "18"]
+      .map(
+        (it) =>
+          `<li><b>${it}</b><select><option>Open<option>Shipped</select><input aria-label="Parcel"><button>Mail</button></li>`,
+      )
+      .join("")}</ul><script>did = []; const [first, second] = document.querySelectorAll("li");
+    first.onchange = () => { second.remove(); first.firstChild.textContent = "18"; first.children[1].value = "${state}"; };
     first.onclick = () => did.push("mail")</script>`);
-  await ask("browser_snapshot");
-  await expect(ask("browser_type", { elementIndex: 0, text: "Shipped" })).rejects.toThrow('now holds "Open"');
-  await expect(ask("browser_type", { elementIndex: 1, text: "1Z999" })).rejects.toThrow("stands beside");
-  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("stands beside");
-  expect(await evaluate("did")).toEqual([]);
-});
+    await ask("browser_snapshot");
+    const choice = ask("browser_type", { elementIndex: 0, text: "Shipped" });
+    expect(await choice.then(JSON.stringify, String)).toContain(told);
+    await expect(ask("browser_type", { elementIndex: 1, text: "1Z999" })).rejects.toThrow("stands beside");
+    await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("stands beside");
+    expect(await evaluate("did")).toEqual([]);
+  },
+);
 
 test("one of the suggestions that a page draws itself can be chosen", async () => {
   const { ask, evaluate } =

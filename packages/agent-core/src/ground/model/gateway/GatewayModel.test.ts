@@ -468,18 +468,25 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   const home = freshHome();
   const files = ["good", "awful", "fine"].map((word) => ({ name: `${word}.txt`, path: join(home, `${word}.txt`) }));
   for (const { name, path } of files) writeFileSync(path, `A text of ${name === "awful.txt" ? "AWFUL" : "good"} words`);
+  const read = [...files.map(({ path }) => path), "gone.txt"].map((path) => call("read", { path }));
+  const fail = call("exec", { command: "printf AWF; echo UL; exit 1" });
+  let known = "";
   const server = await startModelServer((request, reply) => {
     if (!request.tools) return reply.say(FOLLOW_UPS);
-    if (JSON.stringify(request.messages).includes("AWFUL"))
-      return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    const text = JSON.stringify(request.messages);
+    if (text.includes("AWFUL")) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    known = text;
     const hasRead = request.messages.at(-1)?.role === "tool";
-    reply.say(...(hasRead ? ["Two of three"] : files.map(({ path }) => call("read", { path }))));
+    reply.say(...(hasRead ? ["Two of three"] : [...read, fail]));
   });
   onTestFinished(server.close);
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
   const errors = () => window.envelopes.filter(({ event }) => event.type === "RUN_ERROR").length;
-  const { sessionId } = await window.run("Read them", { data: { context: { files } } });
+  const { sessionId } = await window.answer(await window.run("Read them", { data: { context: { files } } }));
   expect([errors(), shownBy(window)]).toEqual([0, "Two of three"]);
+  // What may have been done is told, but for the command's own words.
+  expect(known).toContain("There is no file");
+  expect(known).toContain("What it had done by then stays done. The model service refuses");
   await window.run("Some AWFUL words", { sessionId });
   expect(errors()).toBe(1);
   await window.run("Other words", { sessionId });

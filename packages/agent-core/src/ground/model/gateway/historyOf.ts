@@ -260,7 +260,10 @@ function toolMessage(id: string, result: ToolResultPart | undefined, input: unkn
 function newsIn(output: unknown, input: unknown): unknown {
   if (!isPlainObject(output)) return output;
   if (output.isRefused)
-    return { ok: output.ok, note: "The model service refuses what this returned. Go on without it, and say so." };
+    return {
+      ok: output.ok,
+      note: `${output.note ?? ""} The model service refuses what this returned. Go on without it, and say so.`.trim(),
+    };
   const { data, error, errorText, seenFiles, isOurs, ...rest } = output;
   const known = { ...Object(input), error: errorText };
   return { ...rest, ...(errorText !== undefined && { error: errorText }), data: withoutRepeats(data, known) };

@@ -204,9 +204,12 @@ export class Sight {
    */
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
-    const { row } = this.last.wanted.seen;
+    const { row, element: seenElement } = this.last.wanted.seen;
     if (isPress) this.used.add(row.part);
     const { element, reading } = this.last.found;
+    const list = this.elements.find((it) => it.element === seenElement)?.row.rows ?? [];
+    // A press before it has taken a row off the list, and the next one may have been drawn into this.
+    const hasLost = !isPress && list.some(({ part }) => reading.spans.has(part) && !part.isConnected);
     const [before, after] = [new Map(reading.texts), new Map(readPage().texts)];
     const own = placeOf(element, reading);
     const around = new Set(row.around);
@@ -215,7 +218,7 @@ export class Sight {
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
       if (before.get(place) === text || isNews(place)) continue;
-      const isInRow = row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
+      const isInRow = !hasLost && row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
       for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
         if (texts && text === undefined) texts.delete(place);
         else if (texts && text) texts.set(place, text);

@@ -38,14 +38,15 @@ export function hasFocus(field: Element | undefined, focused: EventTarget | null
   return focused === field || (field instanceof HTMLElement && field.isContentEditable && focused.contains(field));
 }
 
-/** A price field may add its currency and "00", and group the digits. */
+/** A price field may add its currency and "00", group the digits, and write a comma for the point. */
 export function isSameText(value: string, expected: string): boolean {
   const plain = (text: string) =>
     text
       .replace(/[\u200b\ufeff]/g, "")
       .replace(/\s+/g, " ")
       .trim()
-      .replace(/(?<=\d)(?:[.,]00|([.,]\d)0)$/, "$1");
+      .replace(/(?<=\d),(?=\d\d?$)/, ".")
+      .replace(/(?<=\d)(?:\.00|(\.\d)0)$/, "$1");
   const wanted = plain(expected);
   const ungrouped = value.replace(/(?<=\d)[,'’\s](?=\d{3}(?!\d))/g, "");
   return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
