@@ -5,7 +5,7 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
-import { difference, isEqual, mapValues, sortBy, uniqBy } from "es-toolkit";
+import { difference, isEqual, partition, sortBy, uniqBy } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
 import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
@@ -138,25 +138,32 @@ function workOf(
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
   const newestFirst = [...results.values()].reverse();
-  const rules = newestFirst.filter(({ toolName }) => toolName === "skill" || toolName === "request_user_waiting");
-  // What the user has answered holds to its end, and so does what was last loaded or written of each skill.
-  const holding = uniqBy(rules, (result) => placeOf(result) ?? result);
+  // What the user has answered stays whole, and so does its question, as their messages do.
+  const [answers, others] = partition(newestFirst, isAnswered);
+  const loaded = others.filter(({ toolName }) => toolName === "skill");
+  // What was last loaded or written of each holds.
+  const skills = uniqBy(loaded, (result) => placeOf(result) ?? result);
   const overflows = parts.filter((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const isCrowded = isRunning && overflows.length > 0;
   const rounds = roundsOf(parts);
-  const limits = new Map<unknown, number>(holding.map((result) => [result, RESULT_LENGTH.running]));
+  const limits = new Map<unknown, number>([...answers, ...skills].map((result) => [result, RESULT_LENGTH.running]));
   if (isCrowded) {
-    const inOrder = [sortBy(holding, [lengthOf]), difference(newestFirst, holding), rounds.toReversed()];
+    const inOrder = [sortBy(skills, [lengthOf]), difference(others, skills), rounds.toReversed()];
     for (const some of inOrder) shareOut(limits, some, (windowTokens * ROOM) / overflows.length);
   }
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.earlierTogether / results.size));
   const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
-  const argumentsOf = ({ toolName, input, arguments: json }: ToolCallPart) => {
-    if (input === undefined) return json ?? "{}";
-    // A "yes" holds only with its question.
-    const isWhole = toolName === "request_user_waiting" || (isRunning && !isCrowded);
-    return JSON.stringify(isWhole ? (input ?? {}) : shortened(input ?? {}, overflows.length));
+  const inShort = (_name: string, value: unknown) => {
+    if (typeof value !== "string") return value;
+    // In a full window bytes count: a Chinese character takes about as many tokens as three others.
+    const size = isCrowded ? Buffer.byteLength(value) : value.length;
+    return size > WRITTEN_LENGTH ? startWithNote(value, Math.floor((WRITTEN_LENGTH * value.length) / size)) : value;
+  };
+  const argumentsOf = (call: ToolCallPart) => {
+    if (call.input === undefined) return call.arguments ?? "{}";
+    const isWhole = isAnswered(call) || (isRunning && !isCrowded);
+    return JSON.stringify(call.input ?? {}, isWhole ? undefined : inShort);
   };
 
   return rounds.flatMap((round): HistoryMessage[] => {
@@ -218,6 +225,8 @@ function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[]
 
 const lengthOf = (one: ToolResultPart | Round) =>
   "thoughts" in one ? one.thoughts.length : JSON.stringify(one.output ?? null).length;
+
+const isAnswered = ({ toolName }: ToolCallPart | ToolResultPart) => toolName === "request_user_waiting";
 
 function placeOf({ output }: ToolResultPart): unknown {
   const data = isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
@@ -296,15 +305,6 @@ function repeats(value: unknown, written: unknown): boolean {
 
 /** Each question repeats the results of all before it, and web pages are long. */
 const knownResults = new WeakMap<object, { text: string; limit: number; message: ToolMessage }>();
-
-/** Long texts make room with each overflow, as results do. Paths and addresses stay whole. */
-function shortened(value: unknown, overflows: number): unknown {
-  if (typeof value === "string" && value.length > WRITTEN_LENGTH) {
-    return startWithNote(value, Math.floor(WRITTEN_LENGTH / Math.max(1, overflows)));
-  }
-  if (Array.isArray(value)) return value.map((inner) => shortened(inner, overflows));
-  return isPlainObject(value) ? mapValues(value, (inner) => shortened(inner, overflows)) : value;
-}
 
 function startWithNote(text: string, limit: number): string {
   if (text.length <= limit) return text;

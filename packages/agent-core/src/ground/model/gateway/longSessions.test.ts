@@ -260,10 +260,12 @@ test("short messages after much thinking aren't taken for a server that drops th
   expect(summaries).toBe(0);
 });
 
-test("a model that writes much in each of forty steps still sees what it has just read", async () => {
+test("in a small window, forty steps in Chinese leave room for the newest page and for what the user has agreed to", async () => {
   const path = join(freshHome(), "orders.txt");
   writeFileSync(path, "很好的商品。".repeat(1_700));
+  const question = `${"请确认以下安排。".repeat(50)}只改标题？`;
   const seen: number[] = [];
+  let known = "";
   const server = await startModelServer(({ tools, messages }, reply) => {
     if (!tools) return reply.say(FOLLOW_UPS);
     const text = JSON.stringify([messages, tools]);
@@ -272,15 +274,20 @@ test("a model that writes much in each of forty steps still sees what it has jus
     if (chinese * 0.9 + (text.length - chinese) / 4 > 32_000) {
       return reply.refuse(400, { error: { code: "context_length_exceeded" } });
     }
+    if (messages.length === 2) return reply.say(call("request_user_waiting", { cards: [{ title: question }] }));
+    known = text;
     const read = messages.findLast(({ role, content }) => role === "tool" && String(content).includes("很好"));
     if (read) seen.push(String(read.content).length);
     reply.delta({ reasoning_content: "我在比较供应商和价格，然后决定。".repeat(90) });
-    const note = call("write", { path: `${seen.length}.md`, content: "记录价格。".repeat(100) });
+    const note = call("write", { path: `${seen.length}.md`, content: "记录价格。".repeat(78) });
     reply.say(...(seen.length < 46 ? [call("read", { path, length: 60_000 }), note] : ["Done"]));
   });
   onTestFinished(server.close);
   server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
-  await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
-  expect([seen.length, Math.min(...seen) > 1_000]).toEqual([46, true]);
+  const asked = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
+  const [card] = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+  await window.answer(asked, [{ cardId: card?.id ?? "", freeText: "对，SKU-B0X2 不动。" }]);
+  expect([seen.length, Math.min(...seen) > 2_000]).toEqual([46, true]);
+  expect([question, "SKU-B0X2 不动"].filter((it) => !known.includes(it))).toEqual([]);
 });
