@@ -28,8 +28,8 @@ export async function onPageInReach<Answer>(use: PageUse, work: () => Promise<An
   // A page that can't tell where it is, such as one that is loading, is left to the work itself.
   if (ACTING.includes(use.tool)) {
     const place = await placeOf(use).catch(() => undefined);
-    requireAskedAbout(place, use.scope);
     await requireOpenable(place, use.args, use.scope);
+    requireAskedAbout(place, use.scope);
   }
   const answer = await work();
   if (READING.includes(use.tool)) await requireOpenable(await placeOf(use), use.args, use.scope);
