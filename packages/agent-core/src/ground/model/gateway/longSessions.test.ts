@@ -274,7 +274,8 @@ test("in a small window, forty steps in Chinese leave room for the newest page a
     if (chinese * 0.9 + (text.length - chinese) / 4 > 32_000) {
       return reply.refuse(400, { error: { code: "context_length_exceeded" } });
     }
-    if (messages.length === 2) return reply.say(call("request_user_waiting", { cards: [{ title: question }] }));
+    if (messages.length === 2)
+      return reply.say(call("request_user_waiting", { cards: [{ id: "plan", title: question }] }));
     known = text;
     const read = messages.findLast(({ role, content }) => role === "tool" && String(content).includes("很好"));
     if (read) seen.push(String(read.content).length);
@@ -286,8 +287,8 @@ test("in a small window, forty steps in Chinese leave room for the newest page a
   server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
   const asked = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
-  const [card] = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
-  await window.answer(asked, [{ cardId: card?.id ?? "", freeText: "对，SKU-B0X2 不动。" }]);
+  const agreed = `${"对客人要友好。".repeat(1_100)}SKU-B0X2 不动。`;
+  await window.answer(asked, [{ cardId: "plan", freeText: agreed }]);
   expect([seen.length, Math.min(...seen) > 2_000]).toEqual([46, true]);
-  expect([question, "SKU-B0X2 不动"].filter((it) => !known.includes(it))).toEqual([]);
+  expect([question, agreed].filter((it) => !known.includes(it))).toEqual([]);
 });
