@@ -246,16 +246,6 @@ test("a script's card names the website that it will read, and no other page is 
   expect(after.outputs()).toMatchObject([{ ok: false, data: { error: "Look at this page with bm_snapshot first." } }]);
 });
 
-test("a script that was allowed for one website isn't run in another, to which a click has led", async () => {
-  const script = { expression: "document.title" };
-  const model = modelStepping(["bm_snapshot", {}], ["bm_evaluate", script]);
-  const { window, places, heard, outputs } = await agentWithBrowser({ model });
-  places.push(PAGE.url, "https://bank.example/");
-  await window.answer(await window.run("Count the orders"));
-  expect(outputs().at(-1)).toMatchObject({ ok: false, data: { error: "Look at this page with bm_snapshot first." } });
-  expect(JSON.stringify(heard.all)).not.toContain(script.expression);
-});
-
 test("the card of a click tells what changes all the time there", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window, targets } = await agentWithBrowser({ model });

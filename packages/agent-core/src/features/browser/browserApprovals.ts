@@ -124,13 +124,6 @@ export async function requireOpenable(url: unknown, args: Args, scope: ToolScope
   else requireReachable(address, scope);
 }
 
-/** The user has said yes to what the card named. A click may have led elsewhere since the agent last looked. */
-export function requireAskedAbout(url: unknown, { run, toolCallId }: ToolScope): void {
-  const card = run.transcript.partsOf("action-approval").findLast((it) => it.toolCallId === toolCallId);
-  const website = card && websiteIn(card);
-  if (website && typeof url === "string" && websiteOf({ url }) !== website) throw new Error(lookFirst(run.say));
-}
-
 /** One yes holds for the website, until the turn ends. */
 function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): ShownOperation {
   const { say } = run;

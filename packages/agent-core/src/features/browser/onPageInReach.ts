@@ -1,7 +1,7 @@
 import { BROWSER_TOOLS, type BrowserToolName } from "@korvane/protocol";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
-import { requireAskedAbout, requireOpenable } from "./browserApprovals.ts";
+import { requireOpenable } from "./browserApprovals.ts";
 
 const READING: string[] = [
   BROWSER_TOOLS.SNAPSHOT,
@@ -26,11 +26,7 @@ interface PageUse {
 /** A page can move on by itself, and take the agent where it may not go. What was read there is dropped. */
 export async function onPageInReach<Answer>(use: PageUse, work: () => Promise<Answer>): Promise<Answer> {
   // A page that can't tell where it is, such as one that is loading, is left to the work itself.
-  if (ACTING.includes(use.tool)) {
-    const place = await placeOf(use).catch(() => undefined);
-    await requireOpenable(place, use.args, use.scope);
-    requireAskedAbout(place, use.scope);
-  }
+  if (ACTING.includes(use.tool)) await requireOpenable(await placeOf(use).catch(() => undefined), use.args, use.scope);
   const answer = await work();
   if (READING.includes(use.tool)) await requireOpenable(await placeOf(use), use.args, use.scope);
   return answer;
