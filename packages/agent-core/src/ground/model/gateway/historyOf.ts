@@ -5,7 +5,7 @@ import {
   type ToolCallPart,
   type ToolResultPart,
 } from "@korvane/protocol";
-import { difference, isEqual, partition, sortBy, uniqBy } from "es-toolkit";
+import { difference, isEqual, mapValues, sortBy, uniqBy } from "es-toolkit";
 import type { CallEcho } from "../TurnModel.ts";
 import { parsed } from "./parsed.ts";
 import { localTimeOf } from "./systemPrompt.ts";
@@ -16,6 +16,10 @@ const RESULT_LENGTH = { running: 120_000, earlier: 4_000, earlierTogether: 24_00
 const ROOM = 0.75;
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
+
+/** It may be the user's own word, such as a limit in an answer or a file. */
+export const REFUSED =
+  "The model service refuses this text, so you can't read it. Say so. Ask the user before you do what it may forbid, or what may be done already, and go on with the rest.";
 
 /** By the file's ending: nobody tells more of what the user attaches. */
 const isPictureName = (path: string) => /\.(png|jpe?g|gif|webp)$/i.test(path);
@@ -138,32 +142,25 @@ function workOf(
 ): HistoryMessage[] {
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
   const newestFirst = [...results.values()].reverse();
-  // What the user has answered stays whole, and so does its question, as their messages do.
-  const [answers, others] = partition(newestFirst, isAnswered);
-  const loaded = others.filter(({ toolName }) => toolName === "skill");
-  // What was last loaded or written of each holds.
-  const skills = uniqBy(loaded, (result) => placeOf(result) ?? result);
+  const rules = newestFirst.filter(({ toolName }) => toolName === "skill" || toolName === "request_user_waiting");
+  // What the user has answered holds to its end, and so does what was last loaded or written of each skill.
+  const holding = uniqBy(rules, (result) => placeOf(result) ?? result);
   const overflows = parts.filter((part) => part.type === "context-compaction" && part.triggerReason === "overflow");
   const isCrowded = isRunning && overflows.length > 0;
   const rounds = roundsOf(parts);
-  const limits = new Map<unknown, number>([...answers, ...skills].map((result) => [result, RESULT_LENGTH.running]));
+  const limits = new Map<unknown, number>(holding.map((result) => [result, RESULT_LENGTH.running]));
   if (isCrowded) {
-    const inOrder = [sortBy(skills, [lengthOf]), difference(others, skills), rounds.toReversed()];
+    const inOrder = [sortBy(holding, [lengthOf]), difference(newestFirst, holding), rounds.toReversed()];
     for (const some of inOrder) shareOut(limits, some, (windowTokens * ROOM) / overflows.length);
   }
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.earlierTogether / results.size));
   const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
-  const inShort = (_name: string, value: unknown) => {
-    if (typeof value !== "string") return value;
-    // In a full window bytes count: a Chinese character takes about as many tokens as three others.
-    const size = isCrowded ? Buffer.byteLength(value) : value.length;
-    return size > WRITTEN_LENGTH ? startWithNote(value, Math.floor((WRITTEN_LENGTH * value.length) / size)) : value;
-  };
-  const argumentsOf = (call: ToolCallPart) => {
-    if (call.input === undefined) return call.arguments ?? "{}";
-    const isWhole = isAnswered(call) || (isRunning && !isCrowded);
-    return JSON.stringify(call.input ?? {}, isWhole ? undefined : inShort);
+  const argumentsOf = ({ toolName, input, arguments: json }: ToolCallPart) => {
+    if (input === undefined) return json ?? "{}";
+    // A question holds what the user has agreed to. Anything else may go before that.
+    const countsBytes = isCrowded && toolName !== "request_user_waiting";
+    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}, countsBytes));
   };
 
   return rounds.flatMap((round): HistoryMessage[] => {
@@ -223,10 +220,11 @@ function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[]
   }
 }
 
+/** An answer's cards aren't told again. */
 const lengthOf = (one: ToolResultPart | Round) =>
-  "thoughts" in one ? one.thoughts.length : JSON.stringify(one.output ?? null).length;
-
-const isAnswered = ({ toolName }: ToolCallPart | ToolResultPart) => toolName === "request_user_waiting";
+  "thoughts" in one
+    ? one.thoughts.length
+    : JSON.stringify(Object(one.output).data?.answers ?? one.output ?? null).length;
 
 function placeOf({ output }: ToolResultPart): unknown {
   const data = isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
@@ -268,11 +266,11 @@ function toolMessage(id: string, result: ToolResultPart | undefined, input: unkn
 /** The pages need the whole output. The model has just written a part of it, and needs each failure once. */
 function newsIn(output: unknown, input: unknown): unknown {
   if (!isPlainObject(output)) return output;
-  if (output.isRefused)
-    return {
-      ok: output.ok,
-      note: `${output.note ?? ""} The model service refuses what this returned. Go on without it, and say so.`.trim(),
-    };
+  if (output.isRefused) {
+    // That the user has rejected the call is our word.
+    const { authorizationStatus } = Object(output.data);
+    return { ok: output.ok, authorizationStatus, note: `${output.note ?? ""} ${REFUSED}`.trim() };
+  }
   const { data, error, errorText, seenFiles, isOurs, ...rest } = output;
   const known = { ...Object(input), error: errorText };
   return { ...rest, ...(errorText !== undefined && { error: errorText }), data: withoutRepeats(data, known) };
@@ -305,6 +303,16 @@ function repeats(value: unknown, written: unknown): boolean {
 
 /** Each question repeats the results of all before it, and web pages are long. */
 const knownResults = new WeakMap<object, { text: string; limit: number; message: ToolMessage }>();
+
+/** In bytes, a Chinese character counts as three others, as it does in tokens. */
+function shortened(value: unknown, countsBytes: boolean): unknown {
+  if (typeof value === "string") {
+    const size = countsBytes ? Buffer.byteLength(value) : value.length;
+    return size > WRITTEN_LENGTH ? startWithNote(value, Math.floor((WRITTEN_LENGTH * value.length) / size)) : value;
+  }
+  if (Array.isArray(value)) return value.map((inner) => shortened(inner, countsBytes));
+  return isPlainObject(value) ? mapValues(value, (inner) => shortened(inner, countsBytes)) : value;
+}
 
 function startWithNote(text: string, limit: number): string {
   if (text.length <= limit) return text;

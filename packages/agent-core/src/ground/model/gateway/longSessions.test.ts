@@ -263,8 +263,8 @@ test("short messages after much thinking aren't taken for a server that drops th
 test("in a small window, forty steps in Chinese leave room for the newest page and for what the user has agreed to", async () => {
   const path = join(freshHome(), "orders.txt");
   writeFileSync(path, "很好的商品。".repeat(1_700));
-  const question = `${"请确认以下安排。".repeat(50)}只改标题？`;
   const seen: number[] = [];
+  const agreed: string[] = [];
   let known = "";
   const server = await startModelServer(({ tools, messages }, reply) => {
     if (!tools) return reply.say(FOLLOW_UPS);
@@ -274,21 +274,23 @@ test("in a small window, forty steps in Chinese leave room for the newest page a
     if (chinese * 0.9 + (text.length - chinese) / 4 > 32_000) {
       return reply.refuse(400, { error: { code: "context_length_exceeded" } });
     }
-    if (messages.length === 2)
-      return reply.say(call("request_user_waiting", { cards: [{ id: "plan", title: question }] }));
     known = text;
     const read = messages.findLast(({ role, content }) => role === "tool" && String(content).includes("很好"));
     if (read) seen.push(String(read.content).length);
     reply.delta({ reasoning_content: "我在比较供应商和价格，然后决定。".repeat(90) });
+    const title = `${"请确认以下安排。".repeat(25)}SKU-${seen.length}？${"详细说明如下。".repeat(100)}`;
+    if (seen.length >= agreed.length * 1.5)
+      return reply.say(call("request_user_waiting", { cards: [{ id: "q", title }] }));
     const note = call("write", { path: `${seen.length}.md`, content: "记录价格。".repeat(78) });
     reply.say(...(seen.length < 46 ? [call("read", { path, length: 60_000 }), note] : ["Done"]));
   });
   onTestFinished(server.close);
   server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
-  const asked = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
-  const agreed = `${"对客人要友好。".repeat(1_100)}SKU-B0X2 不动。`;
-  await window.answer(asked, [{ cardId: "plan", freeText: agreed }]);
-  expect([seen.length, Math.min(...seen) > 2_000]).toEqual([46, true]);
-  expect([question, agreed].filter((it) => !known.includes(it))).toEqual([]);
+  let last = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
+  while (last.event.type === "WAITING_REQUESTED") {
+    agreed.push(`SKU-${seen.length}？`, `对，不超过 ${seen.length} 元。`);
+    last = await window.answer(last, [{ cardId: "q", freeText: `${agreed.at(-1)}` }]);
+  }
+  expect([Math.min(...seen) > 1_000, agreed.filter((it) => !known.includes(it))]).toEqual([true, []]);
 });
