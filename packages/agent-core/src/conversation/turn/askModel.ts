@@ -4,7 +4,7 @@ import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
 import type { Tool } from "../tools/Tool.ts";
 import { makeRoom } from "./makeRoom.ts";
-import { modelInputOf, rememberedOf, wasRefused } from "./modelInput.ts";
+import { modelInputOf, rememberedOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
@@ -48,7 +48,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         run.keepCompaction();
-        if (run.leftOutOnTrial.length > 0) run.transcript.leaveOut(run.leftOutOnTrial.splice(0));
+        run.keepLeftOut();
         if (chunk.kind !== "reasoning") hasSpoken = true;
         else if (chunk.takesBack) {
           pieces.flush();
@@ -98,16 +98,22 @@ async function askUntilAnswered(run: Run): Promise<void> {
 }
 
 /**
- * Else no request of that chat might be taken any more: tries it without what the last calls have brought, and without
- * earlier requests that were refused. False when nothing is left to try.
+ * Else no request of that chat might be taken any more. The service has taken all that the model has answered, so it can
+ * only refuse what came after that, which is left out step by step, the newest first. False when nothing is left to try.
  */
 function leaveOutRefused(run: Run): boolean {
-  if (run.leftOutOnTrial.length === 0) run.leftOutOnTrial = run.transcript.newestFindings();
-  else run.leftOutOnTrial = [];
-  if (run.leftOutOnTrial.length > 0) return true;
-  if (run.leavesOutRefused) return false;
-  run.leavesOutRefused = rememberedOf(run).turns.some(wasRefused);
-  return run.leavesOutRefused;
+  const { transcript, turn, leftOutOnTrial } = run;
+  const earlier = rememberedOf(run).turns.filter(({ position }) => position < turn.position);
+  const lastAnswered = earlier.findLastIndex(({ status, isEndRefused }) => status === "completed" || isEndRefused);
+  const unanswered = earlier.filter(
+    // What this model's service has refused, another's may have answered since.
+    ({ error, isEndRefused }, place) =>
+      place > lastAnswered || (error?.code === "MODEL_REQUEST_REFUSED" && !isEndRefused),
+  );
+  const steps = [transcript.newestFindings(), ...unanswered.reverse().map(({ id }) => [id])];
+  const next = steps.filter(({ length }) => length > 0)[leftOutOnTrial.length];
+  if (next) leftOutOnTrial.push(next);
+  return next !== undefined;
 }
 
 /** Nobody sits before a scheduled run, and a sub-agent that has failed can't go on. */

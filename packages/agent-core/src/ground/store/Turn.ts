@@ -46,5 +46,7 @@ export const Turn = openRecord({
   error: orNull(TurnError),
   finalAssistantMessageId: orNull(z.string()),
   hasExecutions: z.boolean().catch(false),
+  /** The model's service takes no request with the last words and results of this turn. */
+  isEndRefused: z.boolean().catch(false),
 });
 export type Turn = z.infer<typeof Turn>;
