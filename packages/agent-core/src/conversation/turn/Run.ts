@@ -44,10 +44,10 @@ export class Run implements ToolRun {
   /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
   compactionOnTrial: Compaction | undefined;
   /**
-   * What the model's service may have refused, step by step: the results of these calls, and the ends of these turns. They
-   * stay left out if it takes the request without.
+   * The calls whose results the model's service may have refused, and the turns whose ends. They stay left out if it takes
+   * the request without.
    */
-  readonly leftOutOnTrial: string[][] = [];
+  leftOutOnTrial: string[] = [];
   /** Those that the request touches. What is saved during the run stands among its messages. */
   memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
@@ -106,11 +106,10 @@ export class Run implements ToolRun {
       const read = groupBy(this.services.store.messages.ofTurns(unread), ({ turnId }) => turnId);
       for (const { id } of unread) this.earlier.set(id, read[id] ?? []);
     }
-    const leftOut = this.leftOutOnTrial.flat();
     const own = this.transcript.messages.map((message) => ({
       ...message,
       parts: message.parts.map((part) =>
-        part.type === "tool-result" && leftOut.includes(part.toolCallId)
+        part.type === "tool-result" && this.leftOutOnTrial.includes(part.toolCallId)
           ? { ...part, output: withheld(part.output) }
           : { ...part },
       ),
@@ -166,7 +165,7 @@ export class Run implements ToolRun {
   }
 
   keepLeftOut(): void {
-    for (const id of this.leftOutOnTrial.splice(0).flat()) {
+    for (const id of this.leftOutOnTrial.splice(0)) {
       this.transcript.leaveOut(id);
       const turn = this.store.turns.find(id);
       if (turn) this.store.turns.save({ ...turn, isEndRefused: true }, turn.startedAt);

@@ -1,4 +1,5 @@
 import { isPlainObject, parseProposedPlan } from "@korvane/protocol";
+import { isEqual, partition, takeRightWhile, uniqWith } from "es-toolkit";
 import { parsed } from "../../ground/model/gateway/parsed.ts";
 import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
@@ -99,20 +100,18 @@ async function askUntilAnswered(run: Run): Promise<void> {
 
 /**
  * Else no request of that chat might be taken any more. The service has taken all that the model has answered, so it can
- * only refuse what came after that, which is left out step by step, the newest first. False when nothing is left to try.
+ * only refuse what came after that: the last results, turns that it has refused before, or one more that nobody has
+ * answered. False when nothing is left to try.
  */
 function leaveOutRefused(run: Run): boolean {
-  const { transcript, turn, leftOutOnTrial } = run;
-  const earlier = rememberedOf(run).turns.filter(({ position }) => position < turn.position);
-  const lastAnswered = earlier.findLastIndex(({ status, isEndRefused }) => status === "completed" || isEndRefused);
-  const unanswered = earlier.filter(
-    // What this model's service has refused, another's may have answered since.
-    ({ error, isEndRefused }, place) =>
-      place > lastAnswered || (error?.code === "MODEL_REQUEST_REFUSED" && !isEndRefused),
-  );
-  const steps = [transcript.newestFindings(), ...unanswered.reverse().map(({ id }) => [id])];
-  const next = steps.filter(({ length }) => length > 0)[leftOutOnTrial.length];
-  if (next) leftOutOnTrial.push(next);
+  const earlier = rememberedOf(run).turns.filter((it) => it.position < run.turn.position && !it.isEndRefused);
+  const [refused, others] = partition(earlier, ({ error }) => error?.code === "MODEL_REQUEST_REFUSED");
+  const unanswered = takeRightWhile(others, ({ status }) => status !== "completed");
+  const ends = [[], ...unanswered.map((turn) => [turn]), unanswered].map((more) => [...refused, ...more]);
+  const steps = [run.transcript.newestFindings(), ...ends.map((turns) => turns.map(({ id }) => id))];
+  const worthIt = uniqWith(steps, isEqual).filter(({ length }) => length > 0);
+  const next = worthIt[worthIt.findIndex((step) => isEqual(step, run.leftOutOnTrial)) + 1];
+  run.leftOutOnTrial = next ?? [];
   return next !== undefined;
 }
 

@@ -54,11 +54,10 @@ function attachedIn({ services: { store }, turn }: Run): string[] {
 
 /** The turns' messages without what the model's service refuses. */
 export function readableOf(run: Run, turns: Turn[]): ChatMessage[] {
-  const onTrial = run.leftOutOnTrial.flat();
   const messages = groupBy(run.messagesOf(turns), ({ turnId }) => turnId ?? "");
   return turns.flatMap(({ id, isEndRefused }) => {
     const own = messages[id] ?? [];
-    return isEndRefused || onTrial.includes(id) ? withoutEnd(own) : own;
+    return isEndRefused || run.leftOutOnTrial.includes(id) ? withoutEnd(own) : own;
   });
 }
 

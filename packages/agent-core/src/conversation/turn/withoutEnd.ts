@@ -1,7 +1,6 @@
 import type { ChatMessage, ChatMessagePart, ToolCallPart } from "@korvane/protocol";
+import { REFUSED } from "../../ground/model/gateway/historyOf.ts";
 import { withheld } from "../tools/ToolOutput.ts";
-
-const REFUSED = "[The model service refuses this. Ask the user where it may matter.]";
 
 /**
  * A turn without the words of the model's last answer and what its calls have brought: all before them the service has
@@ -16,13 +15,13 @@ export function withoutEnd(messages: ChatMessage[]): ChatMessage[] {
     if ((part.type !== "tool-call" && part.type !== "tool-result") || !newest.includes(part.toolCallId)) return part;
     // Under another id, since the thoughts that came with a call are known by its own.
     const toolCallId = `${part.toolCallId}:refused`;
-    if (part.type === "tool-call") return { ...part, toolCallId, input: { refused: REFUSED } };
+    if (part.type === "tool-call") return { ...part, toolCallId, input: { refused: true } };
     return { ...part, toolCallId, output: withheld(part.output) };
   };
   return messages.map((message) => {
     if (message.role !== "user") return { ...message, parts: message.parts.flatMap(taken) };
     if (calls.length > 0) return message;
-    return { ...message, metadata: {}, parts: [{ type: "text", partId: "refused", text: REFUSED }] };
+    return { ...message, metadata: {}, parts: [{ type: "text", partId: "refused", text: `[${REFUSED}]` }] };
   });
 }
 

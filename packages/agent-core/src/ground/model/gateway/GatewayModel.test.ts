@@ -594,24 +594,27 @@ test("of pictures that are refused together some are shown, and the others when 
   expect(shown).toEqual(["abcd", "cd", "ad"]);
 });
 
-test("beside a broken picture the others are shown, also after a request that was refused for its words", async () => {
+test.each([
+  ["good", "broken"],
+  ["broken", "good"],
+])("of a %s picture and a %s one the good one stays shown, also after a refused word", async (...names) => {
   const home = freshHome();
-  const files = ["good", "broken"].map((name) => ({ name: `${name}.png`, path: join(home, `${name}.png`) }));
-  for (const { name, path } of files) writeFileSync(path, `GIF89a${name}`);
-  const taken: string[][] = [];
+  const [first, second, third] = [...names, "third"].map((name) => ({ name, path: join(home, `${name}.png`) }));
+  for (const file of [first, second, third]) writeFileSync(`${file?.path}`, `GIF89a${file?.name}`);
+  const taken: string[] = [];
   const server = await serving(({ messages, tools }, reply) => {
     if (!tools) return reply.say(FOLLOW_UPS);
     const text = JSON.stringify(messages);
-    const shown = [...text.matchAll(/base64,([\w+/=]+)/g)].map(([, data = ""]) => atob(data));
+    const shown = [...text.matchAll(/base64,([\w+/=]+)/g)].map(([, data = ""]) => atob(data).slice(6)).join();
     if (text.includes("AWFUL")) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
-    if (shown.includes("GIF89abroken.png")) return reply.refuse(400, { error: "Could not process image" });
-    taken.push(shown);
-    reply.say("Shoes");
+    if (shown.includes("broken")) return reply.refuse(400, { error: "Could not process image" });
+    reply.say(taken.push(shown) === 1 ? call("read", { path: third?.path }) : "Shoes");
   });
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
-  const { sessionId } = await window.run("What AWFUL things are these?", { data: { context: { files } } });
-  await window.run("What are these?", { sessionId, data: { context: { files } } });
-  expect(taken).toEqual([["GIF89agood.png"]]);
+  const data = { context: { files: [first, second].map((file) => ({ name: "", path: "", ...file })) } };
+  const { sessionId } = await window.run("What AWFUL things are these?", { data });
+  await window.answer(await window.run("What are these?", { sessionId, data }));
+  expect(taken).toEqual(["good", "good,third"]);
 });
 
 test("a picture of an earlier request is no longer shown, and can be looked at again", async () => {

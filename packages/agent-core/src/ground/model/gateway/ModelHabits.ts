@@ -1,4 +1,4 @@
-import { difference, isSubset } from "es-toolkit";
+import { difference, intersection, isSubset } from "es-toolkit";
 import type { GatewayFailure } from "./gatewayErrors.ts";
 import { COMPLAINTS } from "./serviceWords.ts";
 
@@ -17,15 +17,20 @@ export class ModelHabits {
   misses = (name: string) => this.#missedFields.has(name) && this.takesField(name);
 
   /**
-   * All but those that were refused alone. If others were refused together, the newer half, and the newer half of that: one
-   * may be broken, or all together too large.
+   * All but those that were refused alone. If others were refused together, the newer half of them is tried: one may be
+   * broken, or all together too large.
    */
   picturesTakenOf(pictures: string[]): string[] {
+    if (this.#isBlind) return [];
     const refusedAlone = this.#refusedPictures.filter(({ length }) => length === 1).flat();
-    const choices = [difference(pictures, refusedAlone)];
-    for (let newer = pictures; newer.length > 0; choices.push(newer)) newer = newer.slice(Math.ceil(newer.length / 2));
-    const taken = choices.find((choice) => !this.#refusedPictures.some((refused) => isSubset(choice, refused)));
-    return this.#isBlind || !taken ? [] : taken;
+    const others = difference(pictures, refusedAlone);
+    if (!this.#refusedPictures.some((refused) => isSubset(others, refused))) return others;
+    let taken = pictures;
+    for (const refused of this.#refusedPictures) {
+      if (isSubset(taken, refused))
+        taken = difference(taken, intersection(taken, refused).slice(0, Math.ceil(refused.length / 2)));
+    }
+    return taken;
   }
 
   /** `sent` are what the request held beyond the plainest one. True when the next request will differ for it. */
