@@ -168,7 +168,7 @@ export class Run implements ToolRun {
     for (const id of this.leftOutOnTrial.splice(0)) {
       this.transcript.leaveOut(id);
       const turn = this.store.turns.find(id);
-      if (turn) this.store.turns.save({ ...turn, isEndRefused: true }, turn.startedAt);
+      if (turn) this.store.turns.save({ ...turn, endRefusedBy: this.turn.modelRef }, turn.startedAt);
     }
   }
 

@@ -1,5 +1,5 @@
 import { isPlainObject, parseProposedPlan } from "@korvane/protocol";
-import { isEqual, partition, takeRightWhile, uniqWith } from "es-toolkit";
+import { difference, intersection, isEqual, takeRightWhile, uniqWith } from "es-toolkit";
 import { parsed } from "../../ground/model/gateway/parsed.ts";
 import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
@@ -100,14 +100,17 @@ async function askUntilAnswered(run: Run): Promise<void> {
 
 /**
  * Else no request of that chat might be taken any more. The service has taken all that the model has answered, so it can
- * only refuse what came after that: the last results, turns that it has refused before, or one more that nobody has
- * answered. False when nothing is left to try.
+ * only refuse what came after that: the last results, turns that were refused before, or one more that nobody has answered.
+ * False when nothing is left to try.
  */
 function leaveOutRefused(run: Run): boolean {
-  const earlier = rememberedOf(run).turns.filter((it) => it.position < run.turn.position && !it.isEndRefused);
-  const [refused, others] = partition(earlier, ({ error }) => error?.code === "MODEL_REQUEST_REFUSED");
-  const unanswered = takeRightWhile(others, ({ status }) => status !== "completed");
-  const ends = [[], ...unanswered.map((turn) => [turn]), unanswered].map((more) => [...refused, ...more]);
+  const { position, modelRef } = run.turn;
+  const earlier = rememberedOf(run).turns.filter((it) => it.position < position && it.endRefusedBy !== modelRef);
+  const refused = earlier.filter((it) => it.endRefusedBy || it.error?.code === "MODEL_REQUEST_REFUSED");
+  const unanswered = takeRightWhile(earlier, ({ status }) => status !== "completed");
+  const others = difference(unanswered, refused);
+  const withOne = others.map((turn) => [...refused, turn]);
+  const ends = [intersection(unanswered, refused), refused, ...withOne, [...refused, ...others]];
   const steps = [run.transcript.newestFindings(), ...ends.map((turns) => turns.map(({ id }) => id))];
   const worthIt = uniqWith(steps, isEqual).filter(({ length }) => length > 0);
   const next = worthIt[worthIt.findIndex((step) => isEqual(step, run.leftOutOnTrial)) + 1];

@@ -55,9 +55,9 @@ function attachedIn({ services: { store }, turn }: Run): string[] {
 /** The turns' messages without what the model's service refuses. */
 export function readableOf(run: Run, turns: Turn[]): ChatMessage[] {
   const messages = groupBy(run.messagesOf(turns), ({ turnId }) => turnId ?? "");
-  return turns.flatMap(({ id, isEndRefused }) => {
+  return turns.flatMap(({ id, endRefusedBy }) => {
     const own = messages[id] ?? [];
-    return isEndRefused || run.leftOutOnTrial.includes(id) ? withoutEnd(own) : own;
+    return endRefusedBy === run.turn.modelRef || run.leftOutOnTrial.includes(id) ? withoutEnd(own) : own;
   });
 }
 

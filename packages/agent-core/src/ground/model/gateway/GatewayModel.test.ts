@@ -474,7 +474,8 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   const server = await startModelServer((request, reply) => {
     if (!request.tools) return reply.say(FOLLOW_UPS);
     const text = JSON.stringify(request.messages);
-    if (text.includes("AWFUL")) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    const isRefused = text.includes("AWFUL") && request.model !== "large";
+    if (isRefused) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
     known = text;
     const hasRead = request.messages.at(-1)?.role === "tool";
     reply.say(...(hasRead ? ["Two of three"] : [...read, fail]));
@@ -490,7 +491,10 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   await window.run("Some AWFUL words", { sessionId });
   expect(errors()).toBe(1);
   await window.run("Other words", { sessionId });
-  expect(errors()).toBe(1);
+  expect([errors(), known.includes("Some AWFUL words")]).toEqual([1, false]);
+  // As the error advises.
+  await window.run("What did I write?", { sessionId, modelRef: "large" });
+  expect(known).toContain("Some AWFUL words");
 });
 
 test("what was read before a refusal that has passed is still known", async () => {
