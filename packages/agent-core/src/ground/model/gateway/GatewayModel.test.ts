@@ -490,7 +490,7 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   expect(known).toContain("What it had done by then stays done. The model service refuses");
   await window.run("Some AWFUL words", { sessionId });
   expect(errors()).toBe(1);
-  await window.run("Other words", { sessionId });
+  await window.answer(await window.run("Other words", { sessionId }));
   expect([errors(), known.includes("Some AWFUL words")]).toEqual([1, false]);
   // As the error advises.
   await window.run("What did I write?", { sessionId, modelRef: "large" });
