@@ -17,6 +17,10 @@ const ROOM = 0.75;
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
 
+/** It may be the user's own word, such as a limit in an answer or a file. */
+export const REFUSED =
+  "The model service refuses this text, so you can't read it. Say so. Ask the user before you do what it may forbid, or what may be done already, and go on with the rest.";
+
 /** By the file's ending: nobody tells more of what the user attaches. */
 const isPictureName = (path: string) => /\.(png|jpe?g|gif|webp)$/i.test(path);
 
@@ -257,11 +261,11 @@ function toolMessage(id: string, result: ToolResultPart | undefined, input: unkn
 /** The pages need the whole output. The model has just written a part of it, and needs each failure once. */
 function newsIn(output: unknown, input: unknown): unknown {
   if (!isPlainObject(output)) return output;
-  if (output.isRefused)
-    return {
-      ok: output.ok,
-      note: `${output.note ?? ""} The model service refuses what this returned. Go on without it, and say so.`.trim(),
-    };
+  if (output.isRefused) {
+    // That the user has rejected the call is our word.
+    const { authorizationStatus } = Object(output.data);
+    return { ok: output.ok, authorizationStatus, note: `${output.note ?? ""} ${REFUSED}`.trim() };
+  }
   const { data, error, errorText, seenFiles, isOurs, ...rest } = output;
   const known = { ...Object(input), error: errorText };
   return { ...rest, ...(errorText !== undefined && { error: errorText }), data: withoutRepeats(data, known) };
