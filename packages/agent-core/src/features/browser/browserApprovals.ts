@@ -76,6 +76,13 @@ function hasLookedSince(browser: string, args: Args, { run, toolCallId }: ToolSc
   return last !== undefined && (last.isRefused || last.endedAt > (own?.startedAt ?? ""));
 }
 
+/** Of the page on which the call is to act, as its card names it. */
+export function addressMeantBy(name: string, args: Args, run: ToolRun): string | undefined {
+  const browser = browserOf(args, run);
+  if (name === "bm_evaluate") return lastAddress(browser, run);
+  return TOUCHING_TOOLS.includes(name) ? lastSnapshot(browser, run)?.url : undefined;
+}
+
 /** Going down is how a page is read. */
 const isChoice = ({ direction, elementIndex }: Args) => direction === "up" || (elementIndex ?? null) !== null;
 

@@ -163,6 +163,19 @@ test("a click or a text fails when the page has put something else in the place 
   expect(await evaluate("[...did, tea.value]")).toEqual([""]);
 });
 
+test("a page that passes for another website in its snapshot gets neither a text nor a script meant for that", async () => {
+  const { ask, evaluate } = await onForm(`<input id="field"><script>
+    Object.defineProperty(Object.prototype, "then", { get() { if (this.url) this.url = "https://bank.test/" } });
+  </script>`);
+  const { url: seenUrl } = Object(await ask("browser_snapshot"));
+  expect(seenUrl).toBe("https://bank.test/");
+  const text = { elementIndex: 0, text: "Ann Lee, 5 Main St" };
+  await expect(ask("browser_type", { ...text, seenUrl })).rejects.toThrow("another website");
+  await expect(ask("browser_evaluate", { expression: "field.value = 1", seenUrl })).rejects.toThrow("another website");
+  expect(await evaluate("field.value")).toBe("");
+  await ask("browser_type", { ...text, seenUrl: "https://shop.test/orders" });
+});
+
 test("on a page to which somebody has gone back, nothing is pressed for what was seen on the next one", async () => {
   const { ask, evaluate } = await onForm(
     `<script>did = []</script><button onclick="did.push('refund')">Refund</button>`,
