@@ -202,6 +202,7 @@ async function lookAtTarget(
   if (elementIndex === undefined && params.number("x") === undefined) return undefined;
   const target = elementIndex === undefined ? seenPoint(params) : { elementIndex, isPress };
   const seen = await browser.describeTarget(pageId, { ...target, step });
+  // All that was the page's own word.
   await browser.evaluate(pageId, rule.guarded("", params.string("seenUrl")));
   return seen;
 }
