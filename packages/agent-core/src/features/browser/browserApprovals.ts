@@ -1,4 +1,4 @@
-import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { type ActionApprovalPart, DIRECT_RUNTIME_KEY, websiteOf } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { leaveIn, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
@@ -173,8 +173,6 @@ function scriptIn(browser: string, page: SeenPage | undefined, { expression }: A
 function browserNameOf(browser: string, page: SeenPage | undefined, { say }: ToolRun): string {
   return browser === DIRECT_RUNTIME_KEY ? say("browser.standardBrowser") : (page?.storeName ?? browser);
 }
-
-const websiteOf = ({ url }: Pick<SeenPage, "url">) => (URL.canParse(url) && new URL(url).host) || url;
 
 /** In this turn. */
 function hasAllowed(browser: string, website: string, run: ToolRun): boolean {

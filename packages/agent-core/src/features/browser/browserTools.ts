@@ -49,7 +49,7 @@ const LONGEST_VALUE = 20_000;
 /** Read to know how much there is. */
 const LONGEST_PAGE = 2_000_000;
 
-const PageWithControls = z.looseObject({ elements: z.array(z.looseObject({})) });
+const PageWithControls = z.looseObject({ url: z.string(), elements: z.array(z.looseObject({})) });
 const TextPiece = openRecord({ offset: z.number().optional(), maxLength: z.number().optional() });
 
 const url = nonBlankText

@@ -1,4 +1,4 @@
-import { isAgentBrowsableUrl } from "@korvane/protocol";
+import { isAgentBrowsableUrl, websiteOf } from "@korvane/protocol";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { browsableUrl, refuse } from "./ToolParams.ts";
 
@@ -29,8 +29,8 @@ export class WebPageRule {
   guarded(expression: string, seenUrl?: string): string {
     const isAtPort = `location.origin.endsWith(":${this.browserServerPort}")`;
     const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || ${isAtPort}`;
-    const seenHost = URL.parse(seenUrl ?? "")?.host ?? "";
-    const isElsewhere = seenUrl !== undefined && `location.host !== ${JSON.stringify(seenHost)}`;
+    const isElsewhere =
+      seenUrl !== undefined && `(location.host || location.href) !== ${JSON.stringify(websiteOf({ url: seenUrl }))}`;
     return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");
 if (${isElsewhere}) throw new Error("${ELSEWHERE}");\n${expression}`;
   }
