@@ -79,6 +79,7 @@ export interface ChildOutcome {
   /** "waiting": it needs the user, and goes on at the next call with the same `toolCallId`. */
   status: "completed" | "failed" | "interrupted" | "waiting";
   answer: string;
+  failure?: string;
   /** Where its files lie. */
   folder: string;
 }

@@ -7,6 +7,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
+import { ModelError } from "../../ground/model/TurnModel.ts";
 import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
@@ -367,6 +368,19 @@ test("sub-agents find the chat's files, and it finds theirs, also when they choo
   const { messages } = await window.snapshot(sessionId);
   const turnArtifacts = ["sales.csv", "count.txt", "count.txt"].map((fileName) => ({ fileName }));
   expect(messages.at(-1)?.metadata).toMatchObject({ turnArtifacts });
+});
+
+test("what a sub-agent has said before it fails reaches the agent that waits for it", async () => {
+  const model = modelCalling(["spawn_agent", { description: "List the lamps" }]);
+  const { respond } = model;
+  model.respond = async function* (input, signal) {
+    if (!input.chatFolder) return yield* respond.call(model, input, signal);
+    yield answer("Oak lamp, €12.50");
+    throw new ModelError("Too long", { code: "MODEL_ANSWER_CUT_OFF" });
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("go");
+  expect(outputsIn(window)).toMatchObject([{ data: { content: "Oak lamp, €12.50" }, errorText: "Too long" }]);
 });
 
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
