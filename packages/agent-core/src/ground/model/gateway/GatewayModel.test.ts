@@ -424,6 +424,17 @@ test("a sub-agent, which nobody can have go on, outlasts a service that is away 
   expect(asked.at(-1)?.messages.at(-1)?.content).toContain("In all 100 EUR");
 });
 
+test("only the agent that the user asked is to end with a plan, not its sub-agents", async () => {
+  const { window, asked } = await agentAsking([
+    (reply) => reply.say(call("spawn_agent", { description: "List the lamps" })),
+    (reply) => reply.say("Done"),
+  ]);
+  await window.run("Plan the sale", { requestedMode: "plan" });
+  const instructions = asked.map(({ messages }) => String(messages[0]?.content));
+  expect(instructions.map((it) => it.includes("<proposed_plan>"))).toEqual([true, false, true]);
+  expect(instructions[1]).toContain("change nothing");
+});
+
 test("signed and encrypted thoughts go back as they came, joined", async () => {
   const [signed, secret] = [
     { type: "reasoning.text", index: 0, signature: "s" },
