@@ -412,6 +412,20 @@ test.each(["tool_calls", "length"])(
   },
 );
 
+test("of the calls in an answer that reached its length limit only the last one is lost", async () => {
+  const files = ["a.md", "b.md", "c.md"].map((path) => call("write", { path, content: "Oak" }));
+  const cutAnswer = inTurn(
+    (it) => files.forEach((file) => void it.write(file)),
+    (it) => it.finish("length"),
+  );
+  const { window, asked } = await agentAsking([cutAnswer, (reply) => reply.say("Done")]);
+  await window.run("Write them");
+  const results = asked[1]?.messages.flatMap(({ role, content }) =>
+    role === "tool" ? [JSON.parse(`${content}`).ok] : [],
+  );
+  expect(results).toEqual([true, true, false]);
+});
+
 test("a sub-agent, which nobody can have go on, outlasts a service that is away for a while", async () => {
   const refusing = Array.from({ length: 6 }, () => (reply: Reply) => reply.refuse(503));
   const { window, asked } = await agentAsking([
