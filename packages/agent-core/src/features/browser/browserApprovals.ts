@@ -9,6 +9,7 @@ import {
   type ShownOperation,
   type ToolRun,
   type ToolScope,
+  writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import {
@@ -62,12 +63,12 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
 }
 
 /** Throws where the model chose this without knowing what came of the browser's calls before it. */
-function requireNoNews(browser: string, args: Args, { run, toolCallId }: ToolScope): void {
-  const own = run.transcript.partsOf("tool-call").find((it) => it.toolCallId === toolCallId);
+function requireNoNews(browser: string, args: Args, scope: ToolScope): void {
+  const { run } = scope;
   const before = pastCallsIn(run.transcript.messages).filter(
     ({ toolName, input }) => toolName.startsWith("bm_") && browserOf(input, run) === browser,
   );
-  const isOfSameAnswer = ({ endedAt }: PastCall) => endedAt > (own?.startedAt ?? "");
+  const isOfSameAnswer = ({ endedAt }: PastCall) => endedAt > writtenAt(scope);
   const look = "x" in args ? "bm_screenshot" : "bm_snapshot";
   const last = before.findLast(({ toolName, ok }) => toolName === look && ok);
   // The same index is another element's by now.

@@ -222,19 +222,20 @@ test("~/ is the home folder", async () => {
   expect([outputsIn(window)[1]?.data.content, existsSync(join(home, "a.txt"))]).toEqual(["one", true]);
 });
 
-test("a long file is read in pieces that join to the whole, and replaced only after the last", async () => {
+test("a long file is read in pieces that join to the whole, and replaced only once the model has read the last", async () => {
   const project = freshHome();
   const text = "茶".repeat(40_000);
   writeFileSync(join(project, "tea.txt"), text);
-  const model = modelCalling(
-    ["read", { path: "tea.txt", length: 100_000 }],
-    ["write", { path: "tea.txt", content: "茶" }],
-    ["read", { path: "tea.txt", offset: 99_999, length: 100_000 }],
-    ["write", { path: "tea.txt", content: "茶" }],
-  );
+  const read = (offset: number) => call("read", { path: "tea.txt", offset, length: 100_000 });
+  const write = call("write", { path: "tea.txt", content: "茶" });
+  const rounds = [[read(0), write], [read(99_999), write], [write]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
-  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, true]);
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, false, true]);
   const [first, , second] = outputsIn(window).map(({ data }) => data);
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
 });
