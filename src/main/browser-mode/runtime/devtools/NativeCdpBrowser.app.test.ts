@@ -134,6 +134,21 @@ describe("working a page", () => {
     ]);
   });
 
+  test.each([
+    ["a page that is wider than the window", "", "", ["Order 7", "Ship"]],
+    ["a table that scrolls within its box", "", "overflow: auto", ["Order 7", "Ship"]],
+    ["a drawer beside the page", "", "position: fixed; inset: 0", ["Order 7"]],
+    ["a page that cuts off what lies beside it", "overflow-x: hidden", "", ["Order 7"]],
+  ])("a snapshot has what can be reached to the side: %s", async (_, body, box, names) => {
+    const pageId = await open(`<!doctype html><body style="${body}">
+      <a href="#" style="position: absolute; left: -999px">Menu</a>
+      <div style="${box}"><table style="width: 4000px"><td><a href="#">Order 7</a><td align="right"><button>Ship</button></table></div>`);
+    const namesNow = async () => (await browser.snapshot(pageId)).elements.map(({ name }) => name);
+    expect(await namesNow()).toEqual(names);
+    await browser.scroll(pageId, 0, 0, names.length - 1);
+    expect(await namesNow()).toEqual(names);
+  });
+
   test("a snapshot tells a form's fields, and the one button that Enter would press", async () => {
     const pageId = await open(`<form><input aria-label="Other"></form><button>Outside</button><form id="search">
       <input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>

@@ -14,7 +14,7 @@ const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="su
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 
-/** Marks what a user could click on the screen now, so that later actions can name it by its index. */
+/** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
@@ -46,9 +46,23 @@ export default function snapshotClickableElements(): PageSnapshot {
 
 function isOnScreen(element: Element): boolean {
   const { width, height, top, right, bottom, left } = element.getBoundingClientRect();
-  if (width <= 1 || height <= 1 || bottom <= 0 || right <= 0 || top >= innerHeight || left >= innerWidth) return false;
+  if (width <= 1 || height <= 1 || bottom <= 0 || top >= innerHeight) return false;
+  if ((right <= 0 || left >= innerWidth) && !canComeIn(element)) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
+}
+
+/** From the side, as a wide table's last columns do: a click scrolls to them. A drawer that waits beside the page can't. */
+function canComeIn(element: Element): boolean {
+  const { left, right } = element.getBoundingClientRect();
+  for (let box: Element | null = element; box; box = box.parentElement) {
+    const { overflowX, position } = getComputedStyle(box);
+    if (position === "fixed") return false;
+    const view = box.getBoundingClientRect();
+    if (overflowX === "visible" || (left < view.right && right > view.left)) continue;
+    return /auto|scroll/.test(overflowX) && right > view.left - box.scrollLeft;
+  }
+  return right > -scrollX;
 }
 
 function formOf(element: Element): { form?: number; submits?: number } {
