@@ -134,6 +134,15 @@ describe("working a page", () => {
     ]);
   });
 
+  test("a snapshot has the whole text of a field, since typing replaces all of it", async () => {
+    const text = `${"Hand-made oak lamp. ".repeat(20)}Not for bathrooms.`;
+    const pageId = await open(
+      `<textarea>${text}</textarea><input value="${text}"><textarea>${"x".repeat(6000)}</textarea>`,
+    );
+    const values = (await browser.snapshot(pageId)).elements.map(({ value }) => value);
+    expect(values).toEqual([text, text, expect.stringMatching(/^x{5000}… \[1000 more characters\]$/)]);
+  });
+
   test.each([
     ["a page that is wider than the window", "", "", ["Order 7", "Ship"]],
     ["a table that scrolls within its box", "", "overflow: auto", ["Order 7", "Ship"]],

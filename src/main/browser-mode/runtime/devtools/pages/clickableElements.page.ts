@@ -26,7 +26,7 @@ export default function snapshotClickableElements(): PageSnapshot {
     index,
     role: roleOf(element),
     name: nameOf(element).slice(0, MAX_NAME_LENGTH),
-    ...stateOf(element, nameOf(element)),
+    ...stateOf(element, nameOf(element).slice(0, MAX_NAME_LENGTH)),
     ...centreOf(element.getBoundingClientRect()),
     ...(row.told && { row: row.told }),
     ...formOf(element),

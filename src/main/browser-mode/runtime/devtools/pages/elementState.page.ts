@@ -4,6 +4,8 @@ import { shownTextOf } from "./fieldValues.page.ts";
 import type { ElementState } from "./pageScriptTerms.ts";
 
 const MAX_LENGTH = 120;
+/** Whoever adds a sentence to a product's description types all of it anew. */
+const MAX_VALUE_LENGTH = 5000;
 const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "password", "file"];
 const VALUE_FIELD = `select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})`;
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
@@ -22,7 +24,14 @@ export function stateOf(element: Element, name: string): ElementState {
     value: element.matches(VALUE_FIELD) || isEditor(element) ? shownIn(element).trim() : "",
   };
   const news = Object.entries(known).filter(([, text]) => text && text !== name.trim());
-  return Object.fromEntries(news.map(([kind, text]) => [kind, text.slice(0, MAX_LENGTH)]));
+  return Object.fromEntries(
+    news.map(([kind, text]) => [kind, kind === "value" ? startOf(text) : text.slice(0, MAX_LENGTH)]),
+  );
+}
+
+function startOf(value: string): string {
+  const left = value.length - MAX_VALUE_LENGTH;
+  return left > 0 ? `${value.slice(0, MAX_VALUE_LENGTH)}… [${left} more characters]` : value;
 }
 
 /** For the user, who is asked about it. A box or a field may have no words of its own. */
