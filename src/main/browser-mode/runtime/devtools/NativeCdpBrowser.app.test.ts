@@ -113,6 +113,7 @@ describe("working a page", () => {
       <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
       <select aria-label="Size"><option>One</select><input value="typed"><input type="password" value="secret">
       <label><input type="checkbox" checked> Gift wrap</label><div contenteditable aria-label="Notes"><p>Old</p></div>
+      <div contenteditable aria-label="Details"><p><b>Oak</b></div>
       <input type="reset" value="Clear"><input type="image" alt="Go"><input type="file" aria-label="Photo">
       <button>${"n".repeat(200)}</button>
       <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
@@ -127,6 +128,7 @@ describe("working a page", () => {
       ["textbox", "", {}],
       ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["textbox", "Notes", { value: "Old" }],
+      ["textbox", "Details", { value: "Oak", state: "typing loses its pictures and formatting" }],
       ["button", "Clear", {}],
       ["button", "Go", {}],
       ["button", "Photo", {}],

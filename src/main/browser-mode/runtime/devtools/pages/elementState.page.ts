@@ -8,6 +8,8 @@ const MAX_LENGTH = 120;
 const MAX_VALUE_LENGTH = 5000;
 const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "password", "file"];
 const VALUE_FIELD = `select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})`;
+/** Of an editor: more than paragraphs. */
+const FORMATTED = ":not(p, div, span, br)";
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
 
 export function stateOf(element: Element, name: string): ElementState {
@@ -17,6 +19,7 @@ export function stateOf(element: Element, name: string): ElementState {
     isOn("selected") && "selected",
     isOn("pressed") && "pressed",
     (element.matches(":disabled") || isOn("disabled")) && "disabled",
+    isEditor(element) && element.querySelector(FORMATTED) && "typing loses its pictures and formatting",
   ];
   const known = {
     label: labelTextOf(element),
