@@ -139,21 +139,22 @@ describe("working a page", () => {
   test("a snapshot has the whole text of a field, since typing replaces all of it", async () => {
     const text = `${"Hand-made oak lamp. ".repeat(20)}Not for bathrooms.`;
     const pageId = await open(
-      `<textarea>${text}</textarea><input value="${text}"><textarea>${"x".repeat(6000)}</textarea>`,
+      `<textarea>${text}</textarea><input value="${text}"><textarea>${"x".repeat(7000)}</textarea>`,
     );
     const values = (await browser.snapshot(pageId)).elements.map(({ value }) => value);
-    expect(values).toEqual([text, text, expect.stringMatching(/^x{5000}… \[1000 more characters\]$/)]);
+    expect(values).toEqual([text, text, expect.stringMatching(/^x{6666}… \[334 more characters\]$/)]);
   });
 
   test.each([
     ["a page that is wider than the window", "", "", ["Order 7", "Ship"]],
     ["a table that scrolls within its box", "", "overflow: auto", ["Order 7", "Ship"]],
+    ["a row of cards that scrolls within its box", "", "overflow: auto", ["Order 7"], "none"],
     ["a drawer beside the page", "", "position: fixed; inset: 0", ["Order 7"]],
     ["a page that cuts off what lies beside it", "overflow-x: hidden", "", ["Order 7"]],
-  ])("a snapshot has what can be reached to the side: %s", async (_, body, box, names) => {
+  ])("a snapshot has what can be reached to the side: %s", async (_, body, box, names, role = "row") => {
     const pageId = await open(`<!doctype html><body style="${body}">
-      <a href="#" style="position: absolute; left: -999px">Menu</a>
-      <div style="${box}"><table style="width: 4000px"><td><a href="#">Order 7</a><td align="right"><button>Ship</button></table></div>`);
+      <a href="#" style="position: absolute; left: -999px">Menu</a><div style="${box}">
+      <div role="${role}" style="width: 4000px"><a href="#">Order 7</a><button style="float: right">Ship</button></div></div>`);
     const namesNow = async () => (await browser.snapshot(pageId)).elements.map(({ name }) => name);
     expect(await namesNow()).toEqual(names);
     await browser.scroll(pageId, 0, 0, names.length - 1);

@@ -10,6 +10,8 @@ import { screensLeft } from "./scrolling.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
+/** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
+const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
@@ -19,14 +21,20 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
+  const reachable = controlsOnPage().filter(isOnScreen);
+  const isTooMuch = reachable.length > MAX_ELEMENTS;
+  const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it)) : reachable).slice(0, MAX_ELEMENTS);
   const sight = new Sight(visible);
   for (const field of visible) if (filledTexts().has(field)) filledTexts().set(field, { text: shownTextOf(field) });
+  const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
+  const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
+  const longTexts = states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH);
+  for (const state of longTexts) state.value = startOf(state.value ?? "", MAX_TEXT_LENGTH / longTexts.length);
   const elements = sight.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
-    name: nameOf(element).slice(0, MAX_NAME_LENGTH),
-    ...stateOf(element, nameOf(element).slice(0, MAX_NAME_LENGTH)),
+    name: names[index] ?? "",
+    ...states[index],
     ...centreOf(element.getBoundingClientRect()),
     ...(row.told && { row: row.told }),
     ...formOf(element),
@@ -45,14 +53,27 @@ export default function snapshotClickableElements(): PageSnapshot {
 }
 
 function isOnScreen(element: Element): boolean {
-  const { width, height, top, right, bottom, left } = element.getBoundingClientRect();
+  const { width, height, top, bottom } = element.getBoundingClientRect();
   if (width <= 1 || height <= 1 || bottom <= 0 || top >= innerHeight) return false;
-  if ((right <= 0 || left >= innerWidth) && !canComeIn(element)) return false;
+  if (liesBeside(element) && !canComeIn(element)) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
 }
 
-/** From the side, as a wide table's last columns do: a click scrolls to them. A drawer that waits beside the page can't. */
+function startOf(text: string, length: number): string {
+  const most = Math.floor(length);
+  return text.length > most ? `${text.slice(0, most)}… [${text.length - most} more characters]` : text;
+}
+
+function liesBeside(element: Element): boolean {
+  const { left, right } = element.getBoundingClientRect();
+  return right <= 0 || left >= innerWidth;
+}
+
+/**
+ * By a click, which scrolls there: what lies on a page that is wider than the window, or in a wide table. Not a drawer, nor
+ * the rest of a row of pictures.
+ */
 function canComeIn(element: Element): boolean {
   const { left, right } = element.getBoundingClientRect();
   for (let box: Element | null = element; box; box = box.parentElement) {
@@ -60,7 +81,7 @@ function canComeIn(element: Element): boolean {
     if (position === "fixed") return false;
     const view = box.getBoundingClientRect();
     if (overflowX === "visible" || (left < view.right && right > view.left)) continue;
-    return /auto|scroll/.test(overflowX) && right > view.left - box.scrollLeft;
+    return /auto|scroll/.test(overflowX) && element.closest("tr, [role=row]") !== null;
   }
   return right > -scrollX;
 }

@@ -4,14 +4,13 @@ import { shownTextOf } from "./fieldValues.page.ts";
 import type { ElementState } from "./pageScriptTerms.ts";
 
 const MAX_LENGTH = 120;
-/** Whoever adds a sentence to a product's description types all of it anew. */
-const MAX_VALUE_LENGTH = 5000;
 const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "password", "file"];
 const VALUE_FIELD = `select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})`;
 /** Of an editor: more than paragraphs. */
 const FORMATTED = ":not(p, div, span, br)";
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
 
+/** The value is whole. */
 export function stateOf(element: Element, name: string): ElementState {
   const isOn = (attribute: string) => element.getAttribute(`aria-${attribute}`) === "true";
   const states = [
@@ -27,14 +26,7 @@ export function stateOf(element: Element, name: string): ElementState {
     value: element.matches(VALUE_FIELD) || isEditor(element) ? shownIn(element).trim() : "",
   };
   const news = Object.entries(known).filter(([, text]) => text && text !== name.trim());
-  return Object.fromEntries(
-    news.map(([kind, text]) => [kind, kind === "value" ? startOf(text) : text.slice(0, MAX_LENGTH)]),
-  );
-}
-
-function startOf(value: string): string {
-  const left = value.length - MAX_VALUE_LENGTH;
-  return left > 0 ? `${value.slice(0, MAX_VALUE_LENGTH)}… [${left} more characters]` : value;
+  return Object.fromEntries(news.map(([kind, text]) => [kind, kind === "value" ? text : text.slice(0, MAX_LENGTH)]));
 }
 
 /** For the user, who is asked about it. A box or a field may have no words of its own. */

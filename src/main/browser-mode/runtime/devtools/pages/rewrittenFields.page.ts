@@ -50,8 +50,7 @@ export function requireRead(step: number, except?: Element): void {
   );
 }
 
-const describe = (field: Element) => ({
-  name: labelOf(field).slice(0, MAX_NAME_LENGTH),
-  value: "",
-  ...stateOf(field, ""),
-});
+function describe(field: Element): RewrittenField {
+  const { value = "", ...state } = stateOf(field, "");
+  return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), value: value.slice(0, MAX_NAME_LENGTH), ...state };
+}
