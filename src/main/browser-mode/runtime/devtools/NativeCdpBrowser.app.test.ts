@@ -139,10 +139,10 @@ describe("working a page", () => {
   test("a snapshot has the whole text of a field, since typing replaces all of it", async () => {
     const text = `${"Hand-made oak lamp. ".repeat(20)}Not for bathrooms.`;
     const pageId = await open(
-      `<textarea>${text}</textarea><input value="${text}"><textarea>${"x".repeat(7000)}</textarea>`,
+      `<textarea>${text}</textarea><input value="${text}"><textarea>${"x".repeat(25_000)}</textarea>`,
     );
     const values = (await browser.snapshot(pageId)).elements.map(({ value }) => value);
-    expect(values).toEqual([text, text, expect.stringMatching(/^x{6666}… \[334 more characters\]$/)]);
+    expect(values).toEqual([text, text, expect.stringMatching(/^x{19164}… \[5836 more characters\]$/)]);
   });
 
   test.each([

@@ -3,7 +3,7 @@ import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot } from "./pageScriptTerms.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { screensLeft } from "./scrolling.page.ts";
@@ -28,8 +28,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const field of visible) if (filledTexts().has(field)) filledTexts().set(field, { text: shownTextOf(field) });
   const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
   const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
-  const longTexts = states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH);
-  for (const state of longTexts) state.value = startOf(state.value ?? "", MAX_TEXT_LENGTH / longTexts.length);
+  shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   const elements = sight.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
@@ -60,9 +59,18 @@ function isOnScreen(element: Element): boolean {
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
 }
 
+/** What the shorter texts don't need is left for the longer ones. */
+function shareRoom(states: ElementState[]): void {
+  const lengthOf = ({ value = "" }: ElementState) => value.length;
+  let room = MAX_TEXT_LENGTH;
+  for (const [place, state] of states.sort((one, other) => lengthOf(one) - lengthOf(other)).entries()) {
+    state.value = startOf(state.value ?? "", Math.max(MAX_NAME_LENGTH, Math.floor(room / (states.length - place))));
+    room -= lengthOf(state);
+  }
+}
+
 function startOf(text: string, length: number): string {
-  const most = Math.floor(length);
-  return text.length > most ? `${text.slice(0, most)}… [${text.length - most} more characters]` : text;
+  return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
 }
 
 function liesBeside(element: Element): boolean {
