@@ -21,7 +21,11 @@ export default function snapshotClickableElements(): PageSnapshot {
   }
   const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
   const sight = new Sight(visible);
-  for (const field of visible) if (filledTexts().has(field)) filledTexts().set(field, { text: shownTextOf(field) });
+  for (const [field, known] of filledTexts()) {
+    // Whoever acts on this look has read what was told before it.
+    known.toldIn = undefined;
+    if (visible.includes(field)) known.text = shownTextOf(field);
+  }
   const elements = sight.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
