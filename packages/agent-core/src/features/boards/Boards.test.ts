@@ -175,6 +175,26 @@ test("opening a board leaves what another computer has published since, also aft
   expect(webConsole.boards.get(url)).toBe("# Newer");
 });
 
+test("the agent's update keeps what another computer has published since, as a file of the chat", async () => {
+  const model = modelCalling();
+  const { window, webConsole } = await publishingAgent({ model });
+  const { nodeId, url } = await dataOf(publish(window, { name: "A" }));
+  const calls = [call("board_read", { nodeId }), call("board_publish", { mode: "update", nodeId, markdown: "# Red" })];
+  model.respond = async function* (input) {
+    yield calls[sceneOf(input).results.length] ?? answer("Done");
+  };
+  const textsKept = async () => {
+    const { sessionId } = await window.run("Make it red");
+    const strip = await window.query({ type: "chat-context-strip-get", sessionId }, "chat-context-strip-result");
+    return strip.artifacts.map(({ filePath }) => readFileSync(filePath ?? "", "utf8"));
+  };
+  // Some consoles end lines in their own way.
+  webConsole.boards.set(url, `${webConsole.boards.get(url)}\r\n`);
+  expect(await textsKept()).toEqual([]);
+  webConsole.boards.set(url, "# Newer");
+  expect([await textsKept(), webConsole.boards.get(url)]).toEqual([["# Newer"], "# Red"]);
+});
+
 test("a slow upload holds up no other board, and is refused when its place has gone meanwhile", async () => {
   const { window, webConsole, home } = await publishingAgent();
   const idOf = async (fields: Partial<BoardPublication>) => (await dataOf(publish(window, fields))).nodeId;

@@ -14,6 +14,8 @@ import { PublishedBoards } from "./PublishedBoards.ts";
 const BOARD_LIMIT = 200;
 /** As `newFileName` ends it. What else lies between the boards isn't ours. */
 const BOARD_FILE = /--[0-9a-f]{8}\.md$/;
+/** A console may end lines in its own way. */
+const withoutSpaces = (text: string) => text.replace(/\s+/g, "");
 
 export interface NewBoard {
   name: string;
@@ -79,6 +81,15 @@ export class Boards {
       markdown: content ? this.#readFile(content) : "",
       isOurs: content?.isOurs ?? true,
     };
+  }
+
+  /** What the console shows instead of the text here: from another computer, or newer than a restored backup. */
+  async otherCopyOf(id: string, signal: AbortSignal): Promise<string | undefined> {
+    const content = this.tree.find(id)?.content;
+    const copy = content && (await this.published.get(this.services.context.accountId, content.fileName, signal));
+    if (!copy) return undefined;
+    const known = [this.#readFile(content), ...(this.#refusedTexts.get(content.fileName) ?? [])];
+    return known.map(withoutSpaces).includes(withoutSpaces(copy)) ? undefined : copy;
   }
 
   /**

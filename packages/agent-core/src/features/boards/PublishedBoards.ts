@@ -32,9 +32,9 @@ export class PublishedBoards {
   }
 
   /** Undefined when there is no such board. */
-  async get(owner: string, fileName: string): Promise<string | undefined> {
+  async get(owner: string, fileName: string, signal?: AbortSignal): Promise<string | undefined> {
     if (this.address === null) return undefined;
-    const { ok, status, text } = await this.#call(owner, fileName, { reason: "board_import" });
+    const { ok, status, text } = await this.#call(owner, fileName, { reason: "board_import", signal });
     if (!ok && status !== 404) throw this.#refusalFor(status);
     return ok ? text : undefined;
   }

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { replaceFile } from "@korvane/files";
 import {
   BoardPublication,
   type BoardTreeNode,
@@ -15,6 +17,10 @@ import type { Wording } from "../../ground/model/wording.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
 import { validateSql } from "./validateSql.ts";
+
+const REPLACED_OTHER =
+  "The board's page showed another text than the one here, perhaps from the user's other computer. Yours has replaced " +
+  "it. Tell the user, and that it is kept in";
 
 /** A node without its address, which opens nothing from a chat. */
 export const ToldBoard = openRecord({
@@ -71,10 +77,14 @@ export const boardTools = (boards: Boards): Tool[] => [
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
       return {
         operation: lastingChange(scope, say("boards.publish"), name, details),
-        work: async () => ({
-          ok: true,
-          data: { node: told(await publishFromChat(boards, publication, scope, { replaced, isOurs })) },
-        }),
+        async work() {
+          const { mode, nodeId = "" } = publication;
+          const other = mode === "update" && (await boards.otherCopyOf(nodeId, scope.run.signal));
+          const path = join(scope.outputFolder, `board-${scope.toolCallId.slice(-8)}.md`);
+          if (other) await replaceFile(path, other);
+          const node = told(await publishFromChat(boards, publication, scope, { replaced, isOurs }));
+          return { ok: true, data: { node }, ...(other && { files: [path], note: `${REPLACED_OTHER} ${path}` }) };
+        },
       };
     },
   }),

@@ -383,10 +383,18 @@ test("a call without arguments may say null", async () => {
   expect(JSON.stringify(asked[1]?.messages)).not.toContain("no valid JSON");
 });
 
-test("a model that adds nothing to its work has finished", async () => {
-  const { window, asked } = await agentAsking([(reply) => reply.say(TODO), (reply) => reply.say()]);
+test.each([
+  ["that adds nothing to its work has finished", [], ""],
+  [
+    "that stops in the middle of its work without a word is asked once more",
+    ["Two of five are done"],
+    "Two of five are done",
+  ],
+])("a model %s", async (_what, then, shown) => {
+  const silent = (reply: Reply) => reply.say(think("Now the third."));
+  const { window, asked } = await agentAsking([(reply) => reply.say(TODO), silent, (reply) => reply.say(...then)]);
   await window.run("Plan my day");
-  expect([asked.length, window.envelopes.at(-1)?.sessionStatus]).toEqual([2, "completed"]);
+  expect([asked.length, window.envelopes.at(-1)?.sessionStatus, shownBy(window)]).toEqual([3, "completed", shown]);
 });
 
 test.each(["tool_calls", "length"])(

@@ -76,8 +76,9 @@ export class GatewayModel implements TurnModel {
         else
           yield { ...chunk, name: input.tools.find(({ name }) => wireNameOf(name) === chunk.name)?.name ?? chunk.name };
       }
-      // After its work a model may have nothing to add.
-      if (!hasAnswered && input.messages.at(-1)?.role === "user") throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
+      // Some stop in the middle of their work without a word. One that does so again has nothing to add to it.
+      const mayGoOn = input.attempt === 1 || input.messages.at(-1)?.role === "user";
+      if (!hasAnswered && mayGoOn) throw new GatewayFailure("MODEL_ANSWER_UNREADABLE");
     } catch (error) {
       throw error instanceof GatewayFailure ? error.toModelError(wordingFor(input.locale)) : error;
     }
