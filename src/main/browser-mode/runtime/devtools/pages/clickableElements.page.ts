@@ -25,7 +25,11 @@ export default function snapshotClickableElements(): PageSnapshot {
   const isTooMuch = reachable.length > MAX_ELEMENTS;
   const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it)) : reachable).slice(0, MAX_ELEMENTS);
   const sight = new Sight(visible);
-  for (const field of visible) if (filledTexts().has(field)) filledTexts().set(field, { text: shownTextOf(field) });
+  for (const [field, known] of filledTexts()) {
+    // Whoever acts on this look has read what was told before it.
+    known.toldIn = undefined;
+    if (visible.includes(field)) known.text = shownTextOf(field);
+  }
   const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
   const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
   shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
