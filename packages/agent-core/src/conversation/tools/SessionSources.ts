@@ -99,9 +99,11 @@ export class SessionSources {
     });
   }
 
-  /** As it stands now: read or written in this very session since it was last changed. */
-  hasSeenFile(path: string, modifiedAt: string): boolean {
-    return this.#read().ownCalls.some(({ seenFiles }) => seenFiles[path] === modifiedAt);
+  /** As it stands now: read before then, or written, in this very session since it was last changed. */
+  hasSeenFile(path: string, modifiedAt: string, then: string): boolean {
+    return this.#read().ownCalls.some(
+      ({ toolName, endedAt, seenFiles }) => seenFiles[path] === modifiedAt && (toolName !== "read" || endedAt <= then),
+    );
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */

@@ -50,6 +50,10 @@ export interface ToolScope {
   runChild(task: ChildTask): Promise<ChildOutcome>;
 }
 
+/** The model writes all calls of one answer at once. What ended later than this, it hadn't read by then. */
+export const writtenAt = ({ run: { transcript }, toolCallId }: Pick<ToolScope, "run" | "toolCallId">) =>
+  transcript.partsOf("tool-call").find((call) => call.toolCallId === toolCallId)?.startedAt ?? "";
+
 /** What a tool may use of the run that calls it. */
 export interface ToolRun {
   readonly services: ContextServices;
@@ -79,6 +83,7 @@ export interface ChildOutcome {
   /** "waiting": it needs the user, and goes on at the next call with the same `toolCallId`. */
   status: "completed" | "failed" | "interrupted" | "waiting";
   answer: string;
+  failure?: string;
   /** Where its files lie. */
   folder: string;
 }

@@ -242,7 +242,10 @@ export class Conversations {
     if (ended?.status === "waiting") return { ...outcome, status: "waiting", answer: "" };
     const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
     tellOfChild(parentRun, child, status);
-    return { ...outcome, status, answer: ended ? resultOfTurn(parentRun.store, ended, pathsOf) : "" };
+    // What it had found out by then would have to be read again.
+    const said = ended && resultOfTurn(parentRun.store, { ...ended, error: null }, pathsOf);
+    const failure = ended?.error?.message;
+    return { ...outcome, status, answer: said || (failure ?? ""), failure };
   };
 
   #openChild(parentRun: Run, { toolCallId, description, prompt }: ChildTask): { child: Session; run: Run } {

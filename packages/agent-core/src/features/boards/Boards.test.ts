@@ -273,6 +273,13 @@ test("an update asks only on a board with others' words, and overwrites nothing 
   await play(update(own, "# Blind"), read(own), update(own, "# Two"), update(own, "# Three"));
   expect([errors.splice(0), await textOf(own)]).toEqual([[expect.stringMatching(/^Read the board/)], "# Three"]);
 
+  const atOnce = [read(own), update(own, "# Unread")];
+  model.respond = async function* () {
+    yield* atOnce.length > 0 ? atOnce.splice(0) : [answer("Done")];
+  };
+  await window.run("Go");
+  expect(await textOf(own)).toBe("# Three");
+
   const asked = await play(read(shared), update(shared, "# Late"));
   expect(asked.event.type).toBe("WAITING_REQUESTED");
   await publish(window, { mode: "update", nodeId: shared.nodeId, markdown: "# Meanwhile" });

@@ -12,7 +12,7 @@ import {
 } from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
-import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
+import { defineTool, type Tool, type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { Boards } from "./Boards.ts";
 import { codeOf } from "./boardRefusal.ts";
@@ -110,9 +110,10 @@ function detailsOf(publication: BoardPublication, boards: Boards, say: Wording):
 }
 
 /** What the model last read there or wrote itself. An update replaces all of it, and nothing else. */
-function textSeenOf(nodeId: string | undefined, { run }: ToolScope): string {
-  const seen = pastCallsIn(run.transcript.messages).flatMap(({ toolName, ok, input, data }) => {
-    if (!ok || !["board_read", "board_publish"].includes(toolName)) return [];
+function textSeenOf(nodeId: string | undefined, scope: ToolScope): string {
+  const seen = pastCallsIn(scope.run.transcript.messages).flatMap(({ toolName, ok, endedAt, input, data }) => {
+    const isRead = toolName === "board_read" && endedAt <= writtenAt(scope);
+    if (!ok || !(isRead || toolName === "board_publish")) return [];
     const board = check(SeenBoard, { ...Object(input), ...data });
     return board.ok && board.value.node.nodeId === nodeId ? board.value.markdown : [];
   });

@@ -180,6 +180,25 @@ test("a click that the model chose before it had read the last look at the page 
   expect(outputs()[3]).toMatchObject({ ok: false, data: { error: expect.stringContaining("Nothing was done") } });
 });
 
+test("behind a step that has failed, the same answer presses nothing more in that browser", async () => {
+  const press = (storeId?: string) => call("bm_click", { elementIndex: 2, ...(storeId && { storeId }) });
+  const look = (storeId?: string) => call("bm_snapshot", { storeId });
+  const amount = call("bm_type", { elementIndex: 2, text: "5.00" });
+  const rounds = [[look(), look("s2")], [amount, press(), press(), press("s2")], [press()]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const snapshot = { ok: true, result: RESULTS.browser_snapshot };
+  const { window, heard } = await agentWithBrowser({ model }, [snapshot, snapshot, failure("NOT_EDITABLE")]);
+  const { event, ...asked } = await window.run("go");
+  const cards = event.type === "WAITING_REQUESTED" ? event.cards : [];
+  const yes = cards.map(({ id: cardId }) => ({ cardId, actionId: "allow_once" }));
+  await window.answer({ event, ...asked }, yes);
+  const steps = heard.all.flatMap((it) => ("tool" in it ? `${it.tool} ${Object(it.target).storeId ?? ""}`.trim() : []));
+  expect(steps).toEqual(["snapshot", "snapshot s2", "type", "click s2", "click"].map((it) => `browser_${it}`));
+});
+
 test("nothing is pressed by a look that the model's service has kept from it", async () => {
   const look = call("bm_snapshot", {});
   const rounds = [[look], [look], "refused", [call("bm_click", { elementIndex: 2 })]] as const;

@@ -1,7 +1,7 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY, websiteOf } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
-import { leaveIn, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
+import { leaveIn, type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
 import {
   type Operation,
@@ -9,6 +9,7 @@ import {
   type ShownOperation,
   type ToolRun,
   type ToolScope,
+  writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import {
@@ -53,9 +54,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const choosesOften = name === "bm_scroll" && isChoice(args) && choicesIn(browser, run) >= MOST_CHOICES;
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
   if (!page) throw new Error(lookFirst(run.say));
-  if (TOUCHING_TOOLS.includes(name) && hasLookedSince(browser, args, scope)) {
-    throw new Error(run.say("browser.lookedSince"));
-  }
+  if (TOUCHING_TOOLS.includes(name)) requireNoNews(browser, args, scope);
   const shown = touchOn(browser, page, args, run, seen);
   if (hasAllowed(browser, websiteOf(page), run) || hasLeaveInTask(leaveFor(browser, page), run)) return undefined;
   if (choosesOften)
@@ -63,17 +62,19 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   return toBeAllowed(...stepOf(args, page, browser, scope), scope, shown);
 }
 
-/**
- * The model hasn't read the last look: it is of the same answer, or its service has refused it. The same index is another
- * element's by now.
- */
-function hasLookedSince(browser: string, args: Args, { run, toolCallId }: ToolScope): boolean {
-  const look = "x" in args ? "bm_screenshot" : "bm_snapshot";
-  const own = run.transcript.partsOf("tool-call").find((it) => it.toolCallId === toolCallId);
-  const last = pastCallsIn(run.transcript.messages).findLast(
-    ({ toolName, ok, input }) => toolName === look && ok && browserOf(input, run) === browser,
+/** Throws where the model chose this without knowing what came of the browser's calls before it. */
+function requireNoNews(browser: string, args: Args, scope: ToolScope): void {
+  const { run } = scope;
+  const before = pastCallsIn(run.transcript.messages).filter(
+    ({ toolName, input }) => toolName.startsWith("bm_") && browserOf(input, run) === browser,
   );
-  return last !== undefined && (last.isRefused || last.endedAt > (own?.startedAt ?? ""));
+  const isOfSameAnswer = ({ endedAt }: PastCall) => endedAt > writtenAt(scope);
+  const look = "x" in args ? "bm_screenshot" : "bm_snapshot";
+  const last = before.findLast(({ toolName, ok }) => toolName === look && ok);
+  // The same index is another element's by now.
+  if (last && (last.isRefused || isOfSameAnswer(last))) throw new Error(run.say("browser.lookedSince"));
+  // "Refund" would send the whole amount, where a smaller one couldn't be typed.
+  if (before.some((it) => it.hasRun && !it.ok && isOfSameAnswer(it))) throw new Error(run.say("browser.stepFailed"));
 }
 
 /** Of the page on which the call is to act, as its card names it. */

@@ -60,7 +60,10 @@ const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z
   .array(z.string())
   .optional()
-  .describe("Given, it waits up to 20 seconds for a file that isn't among these. For just after a click.");
+  .describe(
+    "Given, it waits up to 20 seconds for a file that isn't among these. For just after a click, and to wait for a " +
+      "report that a page is still preparing.",
+  );
 const storeId = nonBlankText.optional();
 
 const TOOLS: BrowserTool[] = [

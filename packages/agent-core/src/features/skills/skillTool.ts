@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { systemErrorCode } from "@korvane/files";
 import { decodeText, nonBlankText, openRecord, PERSONAL_SOURCE, z } from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
-import { defineTool, type Tool, type ToolScope } from "../../conversation/tools/Tool.ts";
-import { resultsOf } from "../../conversation/turn/resultsOf.ts";
+import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
+import { defineTool, type Tool, type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import { PersonalSkills } from "./PersonalSkills.ts";
 import type { Skill, SkillShelf } from "./SkillShelf.ts";
@@ -26,8 +26,6 @@ const SkillArgs = openRecord({
 type SkillArgs = z.infer<typeof SkillArgs> & { name: string };
 
 type SkillScope = ToolScope & { skills: SkillShelf };
-
-const PersonalPackage = openRecord({ name: z.string(), source: z.literal(PERSONAL_SOURCE), content: z.string() });
 
 export function skillTool(skills: SkillShelf): Tool {
   const actions = { use: useSkill, create: createSkill, edit: editSkill };
@@ -140,10 +138,14 @@ function requireEnabled(name: string, source: string | undefined, { run, skills 
 }
 
 /** The user or another chat may have changed the file meanwhile, and an edit replaces all of it. */
-function requireSeen({ name, content }: Skill, { run: { transcript, say } }: ToolScope): void {
-  const seen = resultsOf(transcript, "skill", PersonalPackage).findLast((loaded) => loaded.name === name);
+function requireSeen({ name, content }: Skill, scope: ToolScope): void {
+  const { transcript, say } = scope.run;
+  const seen = pastCallsIn(transcript.messages).findLast(({ toolName, input, endedAt, data }) => {
+    const isKnown = Object(input).content !== undefined || endedAt <= writtenAt(scope);
+    return isKnown && toolName === "skill" && data.name === name && data.source === PERSONAL_SOURCE;
+  });
   if (!seen) throw new Error(`Load the skill "${name}" before you edit it`);
-  if (seen.content === content) return;
+  if (seen.data.content === content) return;
   throw new Error(say("skills.changedSinceLoaded", { name }));
 }
 

@@ -147,13 +147,13 @@ test("an edit overwrites nothing that the model hasn't seen", async () => {
   const { window, skill } = await agentWithSkills({ model });
   const { skillPath, content } = await skill("get", { name: "mine" });
   const [load, edit] = [call("skill", { name: "mine" }), call("skill", { action: "edit", name: "mine", content })];
-  const rounds = [[edit, load], [edit], [answer("Done")]];
+  const rounds = [[edit, load], [edit], [load, edit], [answer("Done")]];
   model.respond = async function* () {
     appendFileSync(skillPath, "By hand\n");
     yield* rounds.shift() ?? [];
   };
-  expect((await play(window, "Go")).results).toMatchObject([{ ok: false }, { ok: true }, { ok: false }]);
-  expect(readFileSync(skillPath, "utf8")).toBe(content + "By hand\n".repeat(3));
+  expect((await play(window, "Go")).results).toMatchObject([false, true, false, true, false].map((ok) => ({ ok })));
+  expect(readFileSync(skillPath, "utf8")).toBe(content + "By hand\n".repeat(4));
 });
 
 test("a SKILL.md in another encoding keeps its bytes", async () => {

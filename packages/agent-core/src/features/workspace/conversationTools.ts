@@ -63,14 +63,14 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     prepare: ({ description, prompt = description }, { toolCallId, runChild }) => ({
       runsAlongside: true,
       async work() {
-        const { sessionId, status, answer, folder } = await runChild({ toolCallId, description, prompt });
+        const { sessionId, status, answer, failure, folder } = await runChild({ toolCallId, description, prompt });
         if (status === "waiting") return { ok: false, data: {}, isWaiting: true };
         const ok = status === "completed";
         return {
           ok,
           sessionId,
           data: { status, content: answer, ...(existsSync(folder) && { folder }) },
-          ...(!ok && { errorText: answer || status, note: NOTES.failed }),
+          ...(!ok && { errorText: failure ?? status, note: NOTES.failed }),
         };
       },
     }),

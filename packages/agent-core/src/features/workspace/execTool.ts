@@ -9,9 +9,9 @@ import {
   type Operation,
   operationOn,
   type Tool,
-  type ToolRun,
   type ToolScope,
   type WorkResult,
+  writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { closedOff } from "./closedOff.ts";
@@ -97,10 +97,6 @@ function mayGoOn({ run, sources, toolCallId }: ToolScope): boolean {
     allowed !== undefined && !sources.hasHeardBetween(writtenAt(allowed), writtenAt({ run, toolCallId }), isLocalWork)
   );
 }
-
-/** What ran beside a command, the model hadn't read by then. */
-const writtenAt = ({ run: { transcript }, toolCallId }: { run: ToolRun; toolCallId: string }) =>
-  transcript.partsOf("tool-call").find((call) => call.toolCallId === toolCallId)?.startedAt ?? "";
 
 /** What a sub-agent's answer brings has come in by its own calls, which count themselves. */
 const isLocalWork = ({ toolName, input }: PastCall) =>

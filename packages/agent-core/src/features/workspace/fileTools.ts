@@ -24,6 +24,7 @@ import {
   type ToolRun,
   type ToolScope,
   type WorkResult,
+  writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { encodeLike } from "./encodeLike.ts";
@@ -183,7 +184,7 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
 }
 
 async function edit(path: string, oldText: string, newText: string, scope: ToolScope): Promise<WorkResult> {
-  const isSeen = scope.sources.hasSeenFile(path, await timeOf(path));
+  const isSeen = scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
   const before = await readFile(path);
   requireText(path, before, scope);
   // Fails on damaged text, which writing back would garble further.
@@ -202,7 +203,8 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   const modifiedAt = await timeOf(path).catch((error) => {
     if (!isMissingFileError(error)) throw error;
   });
-  if (modifiedAt && !sources.hasSeenFile(path, modifiedAt)) throw new Error(run.say("workspace.unseenFile", { path }));
+  if (modifiedAt && !sources.hasSeenFile(path, modifiedAt, writtenAt(scope)))
+    throw new Error(run.say("workspace.unseenFile", { path }));
   if (!modifiedAt && encoding !== "base64" && NEVER_TEXT.test(path)) {
     throw new Error(run.say("workspace.notMadeOfText", { path }));
   }

@@ -7,6 +7,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
+import { ModelError } from "../../ground/model/TurnModel.ts";
 import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
@@ -221,19 +222,20 @@ test("~/ is the home folder", async () => {
   expect([outputsIn(window)[1]?.data.content, existsSync(join(home, "a.txt"))]).toEqual(["one", true]);
 });
 
-test("a long file is read in pieces that join to the whole, and replaced only after the last", async () => {
+test("a long file is read in pieces that join to the whole, and replaced only once the model has read the last", async () => {
   const project = freshHome();
   const text = "茶".repeat(40_000);
   writeFileSync(join(project, "tea.txt"), text);
-  const model = modelCalling(
-    ["read", { path: "tea.txt", length: 100_000 }],
-    ["write", { path: "tea.txt", content: "茶" }],
-    ["read", { path: "tea.txt", offset: 99_999, length: 100_000 }],
-    ["write", { path: "tea.txt", content: "茶" }],
-  );
+  const read = (offset: number) => call("read", { path: "tea.txt", offset, length: 100_000 });
+  const write = call("write", { path: "tea.txt", content: "茶" });
+  const rounds = [[read(0), write], [read(99_999), write], [write]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
-  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, true]);
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, false, true]);
   const [first, , second] = outputsIn(window).map(({ data }) => data);
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
 });
@@ -367,6 +369,19 @@ test("sub-agents find the chat's files, and it finds theirs, also when they choo
   const { messages } = await window.snapshot(sessionId);
   const turnArtifacts = ["sales.csv", "count.txt", "count.txt"].map((fileName) => ({ fileName }));
   expect(messages.at(-1)?.metadata).toMatchObject({ turnArtifacts });
+});
+
+test("what a sub-agent has said before it fails reaches the agent that waits for it", async () => {
+  const model = modelCalling(["spawn_agent", { description: "List the lamps" }]);
+  const { respond } = model;
+  model.respond = async function* (input, signal) {
+    if (!input.chatFolder) return yield* respond.call(model, input, signal);
+    yield answer("Oak lamp, €12.50");
+    throw new ModelError("Too long", { code: "MODEL_ANSWER_CUT_OFF" });
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("go");
+  expect(outputsIn(window)).toMatchObject([{ data: { content: "Oak lamp, €12.50" }, errorText: "Too long" }]);
 });
 
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {

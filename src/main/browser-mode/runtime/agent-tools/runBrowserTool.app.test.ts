@@ -601,6 +601,53 @@ test("what a choice makes of an amount is to be read before a press, what comes 
   expect(await evaluate("did")).toEqual(["10.00", "94.90"]);
 });
 
+test("what is typed above a list is to hold for its next row, too, though it has been sent", async () => {
+  const { ask, evaluate } = await onForm(`<label>Amount <input id="amount"></label><script>did = []</script>
+    <input id="search"><ul>${"17 18".replace(/\d+/g, "<li>Order $& <input><button onclick='did.push(amount.value)'>Refund</button></li>")}</ul>
+    <button onclick="did.push('closed')">Close</button>`);
+  await ask("browser_snapshot");
+  const click = (elementIndex: number) => ask("browser_click", { elementIndex });
+  for (const elementIndex of [0, 1, 2]) await ask("browser_type", { elementIndex, text: "10" });
+  await click(3);
+  await evaluate("amount.value = document.querySelector('li input').value = '94.90', search.value = ''");
+  await click(6);
+  await expect(click(5)).rejects.toThrow('[{"name":"","value":"94.90","label":"Amount"}]');
+  await click(5);
+  expect(await evaluate("did")).toEqual(["10", "closed", "94.90"]);
+});
+
+test("what was told of a field further up holds up nothing after the next look", async () => {
+  const { ask, evaluate } = await onForm(`<input id="amount"><script>did = []</script>
+    <button style="position: absolute; top: 3000px" onclick="did.push(amount.value)">Refund</button>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "10" });
+  await evaluate("amount.value = '94.90', scrollTo(0, 3000)");
+  await ask("browser_snapshot");
+  // The same number may come again in the next message.
+  const click = () => ask("browser_click", { elementIndex: 0, step: 1 });
+  await expect(click()).rejects.toThrow('"value":"94.90"');
+  await ask("browser_snapshot");
+  await click();
+  expect(await evaluate("did")).toEqual(["94.90"]);
+});
+
+test("an amount that changes between the look at a button and its press holds that up", async () => {
+  const { ask, evaluate } = await onForm(
+    `<input id="amount"><button onclick="did.push(amount.value)">Refund</button><script>did = []</script>`,
+  );
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "10" });
+  const { browser } = chromium;
+  const aim = browser.elementPoint.bind(browser);
+  vi.spyOn(browser, "elementPoint").mockImplementationOnce(async (pageId, index) => {
+    const point = await aim(pageId, index);
+    await browser.evaluate(pageId, `amount.value = "94.90"`);
+    return point;
+  });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"value":"94.90"');
+  expect(await evaluate("did")).toEqual([]);
+});
+
 test("what has been sent may be emptied late, and holds up nothing", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script><textarea></textarea><button>Send</button>
     <form onsubmit="return false"><input><input><button hidden></button></form><button onclick="did.push('closed')">Close</button>`);

@@ -113,6 +113,7 @@ describe("working a page", () => {
       <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
       <select aria-label="Size"><option>One</select><input value="typed"><input type="password" value="secret">
       <label><input type="checkbox" checked> Gift wrap</label><div contenteditable aria-label="Notes"><p>Old</p></div>
+      <div contenteditable aria-label="Details"><p><b>Oak</b></div>
       <input type="reset" value="Clear"><input type="image" alt="Go"><input type="file" aria-label="Photo">
       <button>${"n".repeat(200)}</button>
       <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
@@ -127,11 +128,37 @@ describe("working a page", () => {
       ["textbox", "", {}],
       ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["textbox", "Notes", { value: "Old" }],
+      ["textbox", "Details", { value: "Oak", state: "typing loses its pictures and formatting" }],
       ["button", "Clear", {}],
       ["button", "Go", {}],
       ["button", "Photo", {}],
       ["button", "n".repeat(120), {}],
     ]);
+  });
+
+  test("a snapshot has the whole text of a field, since typing replaces all of it", async () => {
+    const text = `${"Hand-made oak lamp. ".repeat(20)}Not for bathrooms.`;
+    const pageId = await open(
+      `<textarea>${text}</textarea><input value="${text}"><textarea>${"x".repeat(25_000)}</textarea>`,
+    );
+    const values = (await browser.snapshot(pageId)).elements.map(({ value }) => value);
+    expect(values).toEqual([text, text, expect.stringMatching(/^x{19164}… \[5836 more characters\]$/)]);
+  });
+
+  test.each([
+    ["a page that is wider than the window", "", "", ["Order 7", "Ship"]],
+    ["a table that scrolls within its box", "", "overflow: auto", ["Order 7", "Ship"]],
+    ["a row of cards that scrolls within its box", "", "overflow: auto", ["Order 7"], "none"],
+    ["a drawer beside the page", "", "position: fixed; inset: 0", ["Order 7"]],
+    ["a page that cuts off what lies beside it", "overflow-x: hidden", "", ["Order 7"]],
+  ])("a snapshot has what can be reached to the side: %s", async (_, body, box, names, role = "row") => {
+    const pageId = await open(`<!doctype html><body style="${body}">
+      <a href="#" style="position: absolute; left: -999px">Menu</a><div style="${box}">
+      <div role="${role}" style="width: 4000px"><a href="#">Order 7</a><button style="float: right">Ship</button></div></div>`);
+    const namesNow = async () => (await browser.snapshot(pageId)).elements.map(({ name }) => name);
+    expect(await namesNow()).toEqual(names);
+    await browser.scroll(pageId, 0, 0, names.length - 1);
+    expect(await namesNow()).toEqual(names);
   });
 
   test("a snapshot tells a form's fields, and the one button that Enter would press", async () => {

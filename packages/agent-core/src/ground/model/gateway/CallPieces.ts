@@ -44,16 +44,17 @@ export class CallPieces {
   /** The first call remembers for the whole answer how its thoughts came. */
   *whole(
     { thoughtsField, details }: Pick<GatewayEcho, "thoughtsField" | "details">,
-    areCut: boolean,
+    isLastCut: boolean,
   ): Iterable<ModelChunk> {
     for (const [place, { name, json, extras }] of this.#calls.entries()) {
       const args = ["", "null"].includes(json.trim()) ? {} : parsed(json);
+      const isCut = isLastCut && place === this.#calls.length - 1;
       const echo: GatewayEcho = {
         ...(place === 0 && thoughtsField && { thoughtsField }),
         ...(place === 0 && details?.length && { details }),
         ...(Object.keys(extras).length > 0 && { extras }),
       };
-      yield { kind: "tool", name, args: isPlainObject(args) && !areCut ? args : null, echo };
+      yield { kind: "tool", name, args: isPlainObject(args) && !isCut ? args : null, echo };
     }
   }
 

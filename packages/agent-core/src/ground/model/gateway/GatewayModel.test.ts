@@ -420,6 +420,20 @@ test.each(["tool_calls", "length"])(
   },
 );
 
+test("of the calls in an answer that reached its length limit only the last one is lost", async () => {
+  const files = ["a.md", "b.md", "c.md"].map((path) => call("write", { path, content: "Oak" }));
+  const cutAnswer = inTurn(
+    (it) => files.forEach((file) => void it.write(file)),
+    (it) => it.finish("length"),
+  );
+  const { window, asked } = await agentAsking([cutAnswer, (reply) => reply.say("Done")]);
+  await window.run("Write them");
+  const results = asked[1]?.messages.flatMap(({ role, content }) =>
+    role === "tool" ? [JSON.parse(`${content}`).ok] : [],
+  );
+  expect(results).toEqual([true, true, false]);
+});
+
 test("a sub-agent, which nobody can have go on, outlasts a service that is away for a while", async () => {
   const refusing = Array.from({ length: 6 }, () => (reply: Reply) => reply.refuse(503));
   const { window, asked } = await agentAsking([
@@ -430,6 +444,17 @@ test("a sub-agent, which nobody can have go on, outlasts a service that is away 
   ]);
   await window.run("Add them up");
   expect(asked.at(-1)?.messages.at(-1)?.content).toContain("In all 100 EUR");
+});
+
+test("only the agent that the user asked is to end with a plan, not its sub-agents", async () => {
+  const { window, asked } = await agentAsking([
+    (reply) => reply.say(call("spawn_agent", { description: "List the lamps" })),
+    (reply) => reply.say("Done"),
+  ]);
+  await window.run("Plan the sale", { requestedMode: "plan" });
+  const instructions = asked.map(({ messages }) => String(messages[0]?.content));
+  expect(instructions.map((it) => it.includes("<proposed_plan>"))).toEqual([true, false, true]);
+  expect(instructions[1]).toContain("change nothing");
 });
 
 test("signed and encrypted thoughts go back as they came, joined", async () => {

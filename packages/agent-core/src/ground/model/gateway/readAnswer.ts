@@ -33,7 +33,7 @@ const StreamEvent = z.object({
   base_resp: z.unknown().optional(),
 });
 
-/** A streamed completion as chunks. Calls come last, without arguments if the answer reached its length limit. */
+/** A streamed completion as chunks. Calls come last, the last one without arguments if the answer reached its length limit. */
 export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<ModelChunk> {
   const calls = new CallPieces();
   const marked = new MarkedThoughts();
@@ -98,9 +98,9 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   held += marked.rest();
   if (held.trim() && !failure?.isAskedAgain) yield { kind: "text", delta: held, final: calls.isEmpty };
   // The model hears that its call came in half, and can give less at once.
-  const isCallCut = failure?.code === "MODEL_ANSWER_CUT_OFF" && !calls.isEmpty;
-  if (failure && !isCallCut) throw failure;
-  yield* calls.whole({ thoughtsField, details }, isCallCut);
+  const isLastCallCut = failure?.code === "MODEL_ANSWER_CUT_OFF" && !calls.isEmpty;
+  if (failure && !isLastCallCut) throw failure;
+  yield* calls.whole({ thoughtsField, details }, isLastCallCut);
 }
 
 function piecesIn(content: z.infer<typeof Content>, type: "text" | "thinking"): string {

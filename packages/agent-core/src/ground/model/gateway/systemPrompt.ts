@@ -14,9 +14,10 @@ const RULES = `You are Korvane's agent. You work for somebody who runs online st
 - Attached files come as paths: read them before you speak of them. An answer shows a file or picture by a Markdown link
   or image with its path.`;
 
-const PLAN_MODE = `This is plan mode: look around, change nothing. End with the whole plan in Markdown, between
-<proposed_plan> and </proposed_plan>. The user will edit, approve or dismiss it, and may not see what you say beside it:
-doubts, and what you couldn't check, belong in the plan.`;
+const PLAN_MODE = "This is plan mode: look around, change nothing.";
+/** Not for a sub-agent, which is asked for what the plan needs. */
+const PROPOSAL = `End with the whole plan in Markdown, between <proposed_plan> and </proposed_plan>. The user will edit,
+approve or dismiss it, and may not see what you say beside it: doubts, and what you couldn't check, belong in the plan.`;
 
 const TASK_RUN = `This is a run of a scheduled task, and nobody is there to answer: a question would hold up this run and
 all later ones. Whatever runs, changes, saves or sends something, or reaches beyond the session's folder, may first ask the
@@ -38,7 +39,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
     input.isTaskRun && TASK_RUN,
     project && `The session is bound to this project: ${JSON.stringify(project)}`,
     storeId && `The session is bound to the store ${storeId}: the browser tools act in that store's browser.`,
-    mode === "plan" && PLAN_MODE,
+    mode === "plan" && (chatFolder ? PLAN_MODE : `${PLAN_MODE} ${PROPOSAL}`),
   ];
   // What differs from session to session comes last: services keep a beginning that stays the same.
   return [

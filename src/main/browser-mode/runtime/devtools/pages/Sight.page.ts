@@ -7,6 +7,7 @@ import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, tellsMoment, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
+import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
 import { ancestorsOf, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
@@ -185,14 +186,10 @@ export class Sight {
     };
   }
 
-  /** Whether a press there sends what the fields hold. One that chooses something may change it. */
-  get hasSent(): boolean {
-    return this.last?.found.element.closest(INTERACTIVE)?.matches(SENDS) ?? false;
-  }
-
-  /** Whether a press there would reach what was found last, with all that stood around it. */
+  /** Whether a press there would reach what was found last, with all that stood around it and in the fields. */
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
+    if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
     // More may show as soon as the pointer is there.
     return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
@@ -204,9 +201,11 @@ export class Sight {
    */
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
-    const { row, element: seenElement } = this.last.wanted.seen;
+    const { row, element: seenElement, label } = this.last.wanted.seen;
     if (isPress) this.used.add(row.part);
     const { element, reading } = this.last.found;
+    // What only chooses something may change what the fields hold.
+    if (isPress && element.closest(INTERACTIVE)?.matches(SENDS)) noteSent(label, row.part);
     const list = this.elements.find((it) => it.element === seenElement)?.row.rows ?? [];
     // A press before it has taken a row off the list, and the next one may have been drawn into this.
     const hasLost = !isPress && list.some(({ part }) => reading.spans.has(part) && !part.isConnected);

@@ -3,30 +3,41 @@ import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageSnapshot } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot } from "./pageScriptTerms.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { screensLeft } from "./scrolling.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
+/** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
+const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 
-/** Marks what a user could click on the screen now, so that later actions can name it by its index. */
+/** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const visible = controlsOnPage().filter(isOnScreen).slice(0, MAX_ELEMENTS);
+  const reachable = controlsOnPage().filter(isOnScreen);
+  const isTooMuch = reachable.length > MAX_ELEMENTS;
+  const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it)) : reachable).slice(0, MAX_ELEMENTS);
   const sight = new Sight(visible);
-  for (const field of visible) if (filledTexts().has(field)) filledTexts().set(field, { text: shownTextOf(field) });
+  for (const [field, known] of filledTexts()) {
+    // Whoever acts on this look has read what was told before it.
+    known.toldIn = undefined;
+    if (visible.includes(field)) known.text = shownTextOf(field);
+  }
+  const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
+  const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
+  shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   const elements = sight.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
-    name: nameOf(element).slice(0, MAX_NAME_LENGTH),
-    ...stateOf(element, nameOf(element)),
+    name: names[index] ?? "",
+    ...states[index],
     ...centreOf(element.getBoundingClientRect()),
     ...(row.told && { row: row.told }),
     ...formOf(element),
@@ -45,10 +56,46 @@ export default function snapshotClickableElements(): PageSnapshot {
 }
 
 function isOnScreen(element: Element): boolean {
-  const { width, height, top, right, bottom, left } = element.getBoundingClientRect();
-  if (width <= 1 || height <= 1 || bottom <= 0 || right <= 0 || top >= innerHeight || left >= innerWidth) return false;
+  const { width, height, top, bottom } = element.getBoundingClientRect();
+  if (width <= 1 || height <= 1 || bottom <= 0 || top >= innerHeight) return false;
+  if (liesBeside(element) && !canComeIn(element)) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
+}
+
+/** What the shorter texts don't need is left for the longer ones. */
+function shareRoom(states: ElementState[]): void {
+  const lengthOf = ({ value = "" }: ElementState) => value.length;
+  let room = MAX_TEXT_LENGTH;
+  for (const [place, state] of states.sort((one, other) => lengthOf(one) - lengthOf(other)).entries()) {
+    state.value = startOf(state.value ?? "", Math.max(MAX_NAME_LENGTH, Math.floor(room / (states.length - place))));
+    room -= lengthOf(state);
+  }
+}
+
+function startOf(text: string, length: number): string {
+  return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
+}
+
+function liesBeside(element: Element): boolean {
+  const { left, right } = element.getBoundingClientRect();
+  return right <= 0 || left >= innerWidth;
+}
+
+/**
+ * By a click, which scrolls there: what lies on a page that is wider than the window, or in a wide table. Not a drawer, nor
+ * the rest of a row of pictures.
+ */
+function canComeIn(element: Element): boolean {
+  const { left, right } = element.getBoundingClientRect();
+  for (let box: Element | null = element; box; box = box.parentElement) {
+    const { overflowX, position } = getComputedStyle(box);
+    if (position === "fixed") return false;
+    const view = box.getBoundingClientRect();
+    if (overflowX === "visible" || (left < view.right && right > view.left)) continue;
+    return /auto|scroll/.test(overflowX) && element.closest("tr, [role=row]") !== null;
+  }
+  return right > -scrollX;
 }
 
 function formOf(element: Element): { form?: number; submits?: number } {

@@ -6,8 +6,11 @@ import type { ElementState } from "./pageScriptTerms.ts";
 const MAX_LENGTH = 120;
 const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "password", "file"];
 const VALUE_FIELD = `select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})`;
+/** Of an editor: more than paragraphs. */
+const FORMATTED = ":not(p, div, span, br)";
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
 
+/** The value is whole. */
 export function stateOf(element: Element, name: string): ElementState {
   const isOn = (attribute: string) => element.getAttribute(`aria-${attribute}`) === "true";
   const states = [
@@ -15,6 +18,7 @@ export function stateOf(element: Element, name: string): ElementState {
     isOn("selected") && "selected",
     isOn("pressed") && "pressed",
     (element.matches(":disabled") || isOn("disabled")) && "disabled",
+    isEditor(element) && element.querySelector(FORMATTED) && "typing loses its pictures and formatting",
   ];
   const known = {
     label: labelTextOf(element),
@@ -22,7 +26,7 @@ export function stateOf(element: Element, name: string): ElementState {
     value: element.matches(VALUE_FIELD) || isEditor(element) ? shownIn(element).trim() : "",
   };
   const news = Object.entries(known).filter(([, text]) => text && text !== name.trim());
-  return Object.fromEntries(news.map(([kind, text]) => [kind, text.slice(0, MAX_LENGTH)]));
+  return Object.fromEntries(news.map(([kind, text]) => [kind, kind === "value" ? text : text.slice(0, MAX_LENGTH)]));
 }
 
 /** For the user, who is asked about it. A box or a field may have no words of its own. */

@@ -25,9 +25,10 @@ export function sendClicksAtAim(
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
       rewritten.push(...(await pressAndRelease(connection, sessionId, { ...press, clickCount })));
       if (!(await missed())) continue;
+      const fields = rewritten.length > 0 ? `; what you filled in is now ${JSON.stringify(rewritten)}` : "";
       throw new CdpError(
         "EVALUATE_FAILED",
-        `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}`,
+        `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}${fields}`,
       );
     }
     rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));

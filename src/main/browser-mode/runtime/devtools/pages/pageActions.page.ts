@@ -86,7 +86,6 @@ export default {
 
   noteAnswer() {
     Sight.latest?.noteAnswer(true);
-    if (Sight.latest?.hasSent) filledTexts().clear();
     Watch.beginAnew();
     return tellRewritten(Sight.latest?.step);
   },

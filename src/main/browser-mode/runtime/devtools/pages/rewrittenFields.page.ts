@@ -13,6 +13,8 @@ interface KnownText {
   text: string;
   /** The step in which the agent is told of it: it wrote all calls of that one before it could read so. */
   toldIn?: number;
+  /** The name of the buttons that send it, each from its row of a list. */
+  sentBy?: string;
 }
 
 /** What the agent knows that the fields hold which it has filled in and not yet sent. */
@@ -26,23 +28,38 @@ export function filledTexts(): Map<Element, KnownText> {
   return texts;
 }
 
+/** It may be emptied at any time then. But what stands above a list is to hold for its next row, too. */
+export function noteSent(label: string, row: Element): void {
+  for (const [field, known] of filledTexts()) {
+    if (!row.contains(field)) known.sentBy ??= label;
+    if (known.sentBy === undefined || !field.isConnected) filledTexts().delete(field);
+  }
+}
+
 /**
  * Pages write some texts anew, or drop them, once their field is left: "46.24" may by now be "4624". What the agent is
- * about to fill in anew doesn't matter. With a step, it has to be read before a press.
+ * about to fill in anew doesn't matter.
  */
-export function tellRewritten(toldIn?: number, except?: Element): RewrittenField[] {
-  const texts = filledTexts();
-  const isRewritten = (field: Element, text: string) =>
-    field.checkVisibility() && !isSameText(shownTextOf(field), text);
-  const rewritten = [...texts].filter(([field, { text }]) => field !== except && isRewritten(field, text));
-  for (const [field] of rewritten) texts.set(field, { text: shownTextOf(field), toldIn });
+export function rewrittenFields(pressed?: Element): [Element, KnownText][] {
+  return [...filledTexts()].filter(([field, { text, sentBy }]) => {
+    const now = shownTextOf(field);
+    const isSentAgain = pressed && labelOf(pressed) === sentBy && !isSameText(now, "");
+    const matters = field !== pressed && (sentBy === undefined || isSentAgain);
+    return matters && field.checkVisibility() && !isSameText(now, text);
+  });
+}
+
+/** With a step, it has to be read before a press. */
+export function tellRewritten(toldIn?: number, pressed?: Element): RewrittenField[] {
+  const rewritten = rewrittenFields(pressed);
+  for (const [field, known] of rewritten) Object.assign(known, { text: shownTextOf(field), toldIn });
   return rewritten.map(([field]) => describe(field));
 }
 
 /** Before a press, which may send what the fields hold. */
-export function requireRead(step: number, except?: Element): void {
-  tellRewritten(step, except);
-  const unread = [...filledTexts()].filter(([field, { toldIn }]) => toldIn === step && field !== except);
+export function requireRead(step: number, pressed?: Element): void {
+  tellRewritten(step, pressed);
+  const unread = [...filledTexts()].filter(([field, { toldIn }]) => toldIn === step && field !== pressed);
   const fields = unread.flatMap(([field]) => (field.checkVisibility() ? describe(field) : []));
   if (fields.length === 0) return;
   throw refusal(
@@ -50,8 +67,7 @@ export function requireRead(step: number, except?: Element): void {
   );
 }
 
-const describe = (field: Element) => ({
-  name: labelOf(field).slice(0, MAX_NAME_LENGTH),
-  value: "",
-  ...stateOf(field, ""),
-});
+function describe(field: Element): RewrittenField {
+  const { value = "", ...state } = stateOf(field, "");
+  return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), value: value.slice(0, MAX_NAME_LENGTH), ...state };
+}
