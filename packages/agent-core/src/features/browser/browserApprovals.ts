@@ -1,4 +1,4 @@
-import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { type ActionApprovalPart, DIRECT_RUNTIME_KEY, websiteOf } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { leaveIn, type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
@@ -75,6 +75,13 @@ function requireNoNews(browser: string, args: Args, scope: ToolScope): void {
   if (last && (last.isRefused || isOfSameAnswer(last))) throw new Error(run.say("browser.lookedSince"));
   // "Refund" would send the whole amount, where a smaller one couldn't be typed.
   if (before.some((it) => it.hasRun && !it.ok && isOfSameAnswer(it))) throw new Error(run.say("browser.stepFailed"));
+}
+
+/** Of the page on which the call is to act, as its card names it. */
+export function addressMeantBy(name: string, args: Args, run: ToolRun): string | undefined {
+  const browser = browserOf(args, run);
+  if (name === "bm_evaluate") return lastAddress(browser, run);
+  return TOUCHING_TOOLS.includes(name) ? lastSnapshot(browser, run)?.url : undefined;
 }
 
 /** Going down is how a page is read. */
@@ -167,8 +174,6 @@ function scriptIn(browser: string, page: SeenPage | undefined, { expression }: A
 function browserNameOf(browser: string, page: SeenPage | undefined, { say }: ToolRun): string {
   return browser === DIRECT_RUNTIME_KEY ? say("browser.standardBrowser") : (page?.storeName ?? browser);
 }
-
-const websiteOf = ({ url }: Pick<SeenPage, "url">) => (URL.canParse(url) && new URL(url).host) || url;
 
 /** In this turn. */
 function hasAllowed(browser: string, website: string, run: ToolRun): boolean {
