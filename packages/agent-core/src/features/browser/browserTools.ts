@@ -88,7 +88,7 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.GET_TEXT,
-    description: `Reads the current page's visible text, ${USUAL_TEXT} characters from the offset on unless more are asked for.`,
+    description: `Reads the current page's visible text, ${USUAL_TEXT} characters from the offset on unless more are asked for. It has all options of a choice, and nothing of other fields: what they hold, bm_snapshot tells.`,
     args: { offset: nonNegativeInteger.optional(), maxLength: positiveInteger.max(MOST_TEXT).optional() },
     asks: { maxLength: LONGEST_PAGE },
     present: textInPieces,
