@@ -365,6 +365,9 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   await expect.poll(() => evaluate("turn")).toBeGreaterThan(3);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
   await ask("browser_snapshot");
+  // Having changed only once since then, it could be another thing for good.
+  await evaluate("turn = 500, 0");
+  await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
   await ask("browser_click", { elementIndex: 0 });
   expect(await evaluate("did")).toBe(1);
 });
@@ -613,7 +616,11 @@ test("what is typed above a list is to hold for its next row, too, though it has
   await click(6);
   await expect(click(5)).rejects.toThrow('[{"name":"","value":"94.90","label":"Amount"}]');
   await click(5);
-  expect(await evaluate("did")).toEqual(["10", "closed", "94.90"]);
+  // In some lists a row's own field stands apart from its button.
+  await evaluate("amount.value = '0'");
+  await ask("browser_type", { elementIndex: 4, text: "6" });
+  await click(5);
+  expect(await evaluate("did")).toEqual(["10", "closed", "94.90", "0"]);
 });
 
 test("what was told of a field further up holds up nothing after the next look", async () => {

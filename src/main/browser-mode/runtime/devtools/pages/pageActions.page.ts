@@ -76,6 +76,8 @@ export default {
   async readPreparedField(expected) {
     const field = Sight.latest?.filled.at(-1);
     const content = await readField(field, expected);
+    // What comes next sends this, and no longer what was sent before.
+    for (const [other, { sentBy }] of filledTexts()) if (sentBy !== undefined) filledTexts().delete(other);
     if (field && content.value !== undefined) filledTexts().set(field, { text: content.value });
     noteAgentTyping(false);
     // Otherwise the page may have drawn another order there.
