@@ -49,6 +49,21 @@ test("nobody gets the tab of a turn that works or waits for the user, nor one th
   expect(pageIds).toEqual(["shop", "mail", "new 2", "new 3"]);
 });
 
+test("a scheduled run leaves the person the tab that they have in front, also one that was opened for another", async () => {
+  const { runOf, enter, person } = openBrowser("shop");
+  const task = (sessionId: string) => {
+    const begun = runOf(sessionId);
+    begun.run.turn.taskId = "report";
+    return begun;
+  };
+  const first = task("a");
+  expect(await enter(first)).toMatchObject({ pageId: "new 1" });
+  first.abort();
+  expect(await enter(task("b"))).toMatchObject({ pageId: "new 1" });
+  person.pageId = "new 1";
+  expect(await enter(task("c"))).toMatchObject({ pageId: "new 2" });
+});
+
 test("an address opens beside what the user has typed in their tab, and the session goes on there", async () => {
   const { ask, runOf, enter } = openBrowser("shop");
   const asked: object[] = [];

@@ -24,7 +24,7 @@ interface OwnTab {
 
 /**
  * Sessions and the person work in one browser, each in a tab of their own. A turn begins in the tab that the person has
- * in front, and stays there wherever the person goes, unless it chooses another.
+ * in front, and stays there wherever the person goes, unless it chooses another. A scheduled run leaves them that tab.
  */
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
@@ -57,8 +57,9 @@ export class SharedBrowser {
     const earlier = this.#tabs.get(sessionId);
     const left = others.filter(({ isOurs }) => isOurs).map(({ pageId }) => pageId);
     const inFront = open.find(({ active }) => active)?.pageId;
+    const isTaskRun = Boolean((run.parent ?? run).turn.taskId);
     const pageId = [inFront, earlier?.pageId, ...left].find(
-      (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
+      (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id) && !(isTaskRun && id === inFront),
     );
     const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);
     const tab = {
