@@ -9,6 +9,8 @@ export function createDatabase(path: string): Database {
   try {
     database.pragma("journal_mode = WAL");
     database.pragma("foreign_keys = ON");
+    // What was deleted must not stay readable in the file: a backup of it may go to somebody else.
+    database.pragma("secure_delete = ON");
     // A file may come from a backup: its views and triggers get no functions with side effects.
     // The binding adds defensive mode to every connection, so that no statement can rewrite the schema.
     database.pragma("trusted_schema = OFF");

@@ -33,3 +33,6 @@ export type BrowserToolName = (typeof BROWSER_TOOLS)[keyof typeof BROWSER_TOOLS]
 export function isAgentBrowsableUrl(url: string): boolean {
   return url === "about:blank" || (/^https?:\/\//i.test(url) && URL.canParse(url));
 }
+
+/** As an approval names it, and what a yes holds for. A page without a host, such as a "blob:", is known by its address. */
+export const websiteOf = ({ url }: { url: string }) => URL.parse(url)?.host || url;

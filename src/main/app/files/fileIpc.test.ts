@@ -133,13 +133,16 @@ test("project search finds by letters in order, three levels deep, past hidden a
   );
 });
 
-test("save as copies, survives being pointed at the file itself, and can be cancelled", async () => {
+test("save as copies, survives being pointed at the file itself, can be cancelled, and keeps what it can't replace", async () => {
   const { shell, ask, file, folder } = await setUp();
   const source = file("a.txt", "words");
   for (const target of [source, join(folder, "b.txt"), null]) {
     await shell.test.answer("save", target);
     expect(await ask("file-preview:save-as", source)).toBe(target !== null);
   }
+  // A folder fails halfway, as a file does when the disk is full.
+  await shell.test.answer("save", join(folder, "b.txt"));
+  await expect(ask("file-preview:save-as", folder)).rejects.toThrow("EISDIR");
   expect(readFileSync(join(folder, "b.txt"), "utf8")).toBe("words");
 });
 

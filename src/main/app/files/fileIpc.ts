@@ -1,5 +1,5 @@
-import { copyFile } from "node:fs/promises";
 import { resolve } from "node:path";
+import { replaceByCopy } from "@korvane/files";
 import { checked, oneOf, z } from "@korvane/protocol";
 import type { Shell } from "@korvane/shell";
 import { IpcChannels } from "#shared/channels/IpcChannels.ts";
@@ -71,7 +71,7 @@ function registerFilePreviewIpc(registry: IpcRegistry, shell: Shell): void {
       const source = pathOf(path);
       const target = await shell.dialogs.save(window, { defaultPath: source });
       if (!target) return false;
-      await copyFile(source, resolve(target));
+      await replaceByCopy(resolve(target), source);
       return true;
     });
 }

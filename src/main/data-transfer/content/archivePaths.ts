@@ -1,3 +1,4 @@
+import { uniq } from "es-toolkit";
 import { isProfileId } from "../../browser-mode/runtime/profile/browserFolders.ts";
 
 /** Not a file of the profile: what the page keeps in its local storage. */
@@ -106,9 +107,12 @@ export function isSqliteArchivePath(path: string): boolean {
   return isMainDatabaseEntry(path) || path.endsWith(".sqlite") || path.endsWith("/memory.db");
 }
 
+/** Whose files they are. */
+export const accountIdsIn = (paths: string[]) =>
+  uniq(paths.flatMap((path) => /^agent\/(?:accounts|tenants)\/([^/]+)\//.exec(path)?.[1] ?? []));
+
 /** What the user is told of a backup's content. */
 export function countContents(paths: string[]) {
-  const accounts = new Set<string>();
   const companies = new Set<string>();
   const browserProfiles = new Set<string>();
   let downloadFileCount = 0;
@@ -116,13 +120,11 @@ export function countContents(paths: string[]) {
     const [area, kind, account = "", company = "", ...rest] = path.split("/");
     if (area === "downloads") downloadFileCount++;
     if (area === "browser") browserProfiles.add(browserProfileKeyOf(path) ?? "");
-    if (area !== "agent" || !company) continue;
-    if (kind === "accounts" || (kind === "tenants" && rest.length > 0)) accounts.add(account);
-    if (kind === "tenants" && rest.length > 0) companies.add(`${account}/${company}`);
+    if (area === "agent" && kind === "tenants" && rest.length > 0) companies.add(`${account}/${company}`);
   }
   browserProfiles.delete("");
   return {
-    accountCount: accounts.size,
+    accountCount: accountIdsIn(paths).length,
     companyCount: companies.size,
     browserProfileCount: browserProfiles.size,
     downloadFileCount,

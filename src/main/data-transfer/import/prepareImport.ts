@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Platform } from "@korvane/shell";
-import { uniq } from "es-toolkit";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
-import { countContents } from "../content/archivePaths.ts";
+import { accountIdsIn, countContents } from "../content/archivePaths.ts";
 import { collectExportFiles } from "../content/collectExportFiles.ts";
 import { transferDirOf } from "../transferJournal.ts";
 import { openBackup } from "./openBackup.ts";
@@ -28,7 +27,7 @@ export async function previewBackup({ backupPath, userDataDir }: BackupChoice): 
       backupSha256: archiveSha256,
       fileCount: entries.length,
       ...countContents(paths),
-      accountIds: uniq(paths.flatMap((path) => /^agent\/(?:accounts|tenants)\/([^/]+)\//.exec(path)?.[1] ?? [])),
+      accountIds: accountIdsIn(paths),
       skippedSymlinkCount: manifest.skippedSymlinks?.length ?? manifest.skippedSymlinkCount ?? 0,
       requiresReplace: collectExportFiles(userDataDir, { includeDownloads: true }).files.length > 0,
     };

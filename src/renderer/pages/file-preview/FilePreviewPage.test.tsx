@@ -30,11 +30,14 @@ test("a file that no tab can show is handed to the system once, and its tab clos
   expect(openFile.mock.calls).toEqual([[path]]);
 });
 
-test("a file that the agent's turn has changed is shown anew", async () => {
+test.each([
+  ["the agent's turn", () => useEndedTurns.setState({ count: 1 })],
+  ["another program", () => window.dispatchEvent(new Event("focus"))],
+])("a file that %s has changed is shown anew", async (_case, come) => {
   const names = ["old.pptx", "new.pptx"];
   showTab(async () => ({ status: "not-found", path, fileName: names.shift() }));
   await screen.findByText("404");
-  act(() => useEndedTurns.setState({ count: 1 }));
+  act(come);
   await waitFor(() => expect(names).toEqual([]));
 });
 

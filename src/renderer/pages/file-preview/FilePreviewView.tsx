@@ -1,4 +1,4 @@
-import { Suspense, useId } from "react";
+import { Suspense, useEffect, useId, useState } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
 import { useEndedTurns } from "../../files/useEndedTurns.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
@@ -22,11 +22,8 @@ interface FilePreviewViewProps {
 const statFile = (path: string) => window.filePreviewAPI.stat(path);
 
 export function FilePreviewView({ path, startingStat, positionsIn }: FilePreviewViewProps) {
-  const answer = useAnswer(
-    statFile,
-    path,
-    useEndedTurns(({ count }) => count),
-  );
+  const endedTurns = useEndedTurns(({ count }) => count);
+  const answer = useAnswer(statFile, path, endedTurns + useReturns());
   const visit = useId();
   if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;
@@ -49,6 +46,17 @@ export function FilePreviewView({ path, startingStat, positionsIn }: FilePreview
       </div>
     </div>
   );
+}
+
+/** How often the user has come back from another program, which may have changed the file. */
+function useReturns(): number {
+  const [returns, setReturns] = useState(0);
+  useEffect(() => {
+    const countReturn = () => setReturns((count) => count + 1);
+    window.addEventListener("focus", countReturn);
+    return () => window.removeEventListener("focus", countReturn);
+  }, []);
+  return returns;
 }
 
 function FileNotFound() {

@@ -43,10 +43,11 @@ export class Run implements ToolRun {
   modelSkills: ModelSkills = { skills: [], missingSkills: [], outdatedSkills: [], skillCatalog: [] };
   /** Made after a refusal that may have had other reasons. It stays if the shorter question is taken. */
   compactionOnTrial: Compaction | undefined;
-  /** The calls whose results the model's service may have refused. They stay left out if it takes the request without. */
+  /**
+   * The calls whose results the model's service may have refused, and the turns whose ends. They stay left out if it takes
+   * the request without.
+   */
   leftOutOnTrial: string[] = [];
-  /** The request goes without earlier ones that the model's service has refused. */
-  leavesOutRefused = false;
   /** Those that the request touches. What is saved during the run stands among its messages. */
   memories: ModelInput["memories"] | undefined;
   /** Set by a played fault. */
@@ -161,6 +162,14 @@ export class Run implements ToolRun {
   keepCompaction(): void {
     if (this.compactionOnTrial) this.store.saveCompaction(this.turn.sessionId, this.compactionOnTrial);
     this.compactionOnTrial = undefined;
+  }
+
+  keepLeftOut(): void {
+    for (const id of this.leftOutOnTrial.splice(0)) {
+      this.transcript.leaveOut(id);
+      const turn = this.store.turns.find(id);
+      if (turn) this.store.turns.save({ ...turn, endRefusedBy: this.turn.modelRef }, turn.startedAt);
+    }
   }
 
   end(): void {

@@ -19,6 +19,7 @@ import {
 import { textOf } from "../../ground/model/messageText.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { displayContentOf, presentationOf, type ToolOutput, withheld } from "../tools/ToolOutput.ts";
+import { newestOf } from "./withoutEnd.ts";
 
 export interface TranscriptOutlets {
   save(message: ChatMessage, fromPart: number): void;
@@ -190,20 +191,18 @@ export class Transcript {
    * and what we say of a failure.
    */
   newestFindings(): string[] {
-    const calls = this.partsOf("tool-call");
-    const lastBegun = calls.at(-1)?.startedAt ?? "";
-    const newest = calls.filter(({ endedAt }) => (endedAt ?? "") >= lastBegun);
-    const findings = newest.filter(({ toolName, status }) => status !== "cancelled" && !RULES.includes(toolName));
+    const findings = newestOf(this.partsOf("tool-call")).filter(
+      ({ toolName, status }) => status !== "cancelled" && !RULES.includes(toolName),
+    );
     const isOurs = (id: string) =>
       this.partsOf("tool-result").some(({ toolCallId, output }) => toolCallId === id && Object(output).isOurs);
     return findings.map(({ toolCallId }) => toolCallId).filter((id) => !isOurs(id));
   }
 
-  /** The model isn't told any more what these calls have brought. The pages are. */
-  leaveOut(toolCallIds: string[]): void {
-    for (const part of this.partsOf("tool-result")) {
-      if (toolCallIds.includes(part.toolCallId)) this.#change(part, { output: withheld(part.output) });
-    }
+  /** The model isn't told any more what this call has brought. The pages are. */
+  leaveOut(id: string): void {
+    const result = this.partsOf("tool-result").find(({ toolCallId }) => toolCallId === id);
+    if (result) this.#change(result, { output: withheld(result.output) });
   }
 
   beginCompaction(attemptId: string, triggerReason: CompactionTrigger): ContextCompactionPart {

@@ -1,10 +1,11 @@
 import { isPlainObject, parseProposedPlan } from "@korvane/protocol";
+import { difference, intersection, isEqual, takeRightWhile, uniqWith } from "es-toolkit";
 import { parsed } from "../../ground/model/gateway/parsed.ts";
 import { textOf } from "../../ground/model/messageText.ts";
 import { type ModelChunk, ModelError } from "../../ground/model/TurnModel.ts";
 import type { Tool } from "../tools/Tool.ts";
 import { makeRoom } from "./makeRoom.ts";
-import { modelInputOf, rememberedOf, wasRefused } from "./modelInput.ts";
+import { modelInputOf, rememberedOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
 
@@ -48,7 +49,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         if (run.signal.aborted) trackDropped(run, chunk);
         run.signal.throwIfAborted();
         run.keepCompaction();
-        if (run.leftOutOnTrial.length > 0) run.transcript.leaveOut(run.leftOutOnTrial.splice(0));
+        run.keepLeftOut();
         if (chunk.kind !== "reasoning") hasSpoken = true;
         else if (chunk.takesBack) {
           pieces.flush();
@@ -98,16 +99,23 @@ async function askUntilAnswered(run: Run): Promise<void> {
 }
 
 /**
- * Else no request of that chat might be taken any more: tries it without what the last calls have brought, and without
- * earlier requests that were refused. False when nothing is left to try.
+ * Else no request of that chat might be taken any more. The service has taken all that the model has answered, so it can
+ * only refuse what came after that: the last results, turns that were refused before, or one more that nobody has answered.
+ * False when nothing is left to try.
  */
 function leaveOutRefused(run: Run): boolean {
-  if (run.leftOutOnTrial.length === 0) run.leftOutOnTrial = run.transcript.newestFindings();
-  else run.leftOutOnTrial = [];
-  if (run.leftOutOnTrial.length > 0) return true;
-  if (run.leavesOutRefused) return false;
-  run.leavesOutRefused = rememberedOf(run).turns.some(wasRefused);
-  return run.leavesOutRefused;
+  const { position, modelRef } = run.turn;
+  const earlier = rememberedOf(run).turns.filter((it) => it.position < position && it.endRefusedBy !== modelRef);
+  const refused = earlier.filter((it) => it.endRefusedBy || it.error?.code === "MODEL_REQUEST_REFUSED");
+  const unanswered = takeRightWhile(earlier, ({ status }) => status !== "completed");
+  const others = difference(unanswered, refused);
+  const withOne = others.map((turn) => [...refused, turn]);
+  const ends = [intersection(unanswered, refused), refused, ...withOne, [...refused, ...others]];
+  const steps = [run.transcript.newestFindings(), ...ends.map((turns) => turns.map(({ id }) => id))];
+  const worthIt = uniqWith(steps, isEqual).filter(({ length }) => length > 0);
+  const next = worthIt[worthIt.findIndex((step) => isEqual(step, run.leftOutOnTrial)) + 1];
+  run.leftOutOnTrial = next ?? [];
+  return next !== undefined;
 }
 
 /** Nobody sits before a scheduled run, and a sub-agent that has failed can't go on. */

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "@korvane/protocol";
 import { startOf, textOf } from "../../ground/model/messageText.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
-import { modelInputOf, rememberedOf } from "./modelInput.ts";
+import { modelInputOf, readableOf, rememberedOf } from "./modelInput.ts";
 import type { Run } from "./Run.ts";
 
 /** Shares of what the model can read at once, without its instructions and tools. */
@@ -60,7 +60,7 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   let summary = earlierSummary;
   let isWhole = true;
   for (const portion of await portionsOf(leaving, shareOfEarlier)) {
-    const messages = run.messagesOf(portion);
+    const messages = readableOf(run, portion);
     const written = (await model.summarize({ ...input, summary, messages }, signal)).trim();
     isWhole &&= written !== "";
     summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);

@@ -1,30 +1,22 @@
-import { uniq } from "es-toolkit";
+import type { ChatMessage } from "@korvane/protocol";
+import { groupBy, uniq } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { ModelInput } from "../../ground/model/TurnModel.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { toolsFor } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
+import { withoutEnd } from "./withoutEnd.ts";
 
 /** "And last month?" is about what was asked before it. */
 const REQUESTS_FOR_RECALL = 3;
-
-const REFUSED = {
-  type: "text",
-  partId: "refused",
-  text: "[The model service refuses this message. Ask the user where it may matter.]",
-} as const;
 
 export function modelInputOf(run: Run, attempt = 1): ModelInput {
   const { turn } = run;
   const { store, tools, memories } = run.services;
   const session = store.sessions.require(turn.sessionId);
   const { turns, summary } = rememberedOf(run);
-  const refused = run.leavesOutRefused ? turns.filter(wasRefused).map(({ id }) => id) : [];
-  const messages = run.messagesOf(turns).flatMap((message) => {
-    if (!refused.includes(message.turnId ?? "")) return message;
-    return message.role === "user" ? { ...message, parts: [REFUSED] } : [];
-  });
+  const messages = readableOf(run, turns);
   const requests = messages.filter(({ role }) => role === "user").reverse();
   const { uiLocale, instructions, language, style, recallEnabled } = store.preferences.read();
   run.memories ??= recallEnabled ? memories.recall(requests.slice(0, REQUESTS_FOR_RECALL).map(textOf)) : [];
@@ -60,7 +52,14 @@ function attachedIn({ services: { store }, turn }: Run): string[] {
   return uniq(paths).map((path) => `[Attached: ${JSON.stringify(path)}]`);
 }
 
-export const wasRefused = ({ error }: Turn) => error?.code === "MODEL_REQUEST_REFUSED";
+/** The turns' messages without what the model's service refuses. */
+export function readableOf(run: Run, turns: Turn[]): ChatMessage[] {
+  const messages = groupBy(run.messagesOf(turns), ({ turnId }) => turnId ?? "");
+  return turns.flatMap(({ id, endRefusedBy }) => {
+    const own = messages[id] ?? [];
+    return endRefusedBy === run.turn.modelRef || run.leftOutOnTrial.includes(id) ? withoutEnd(own) : own;
+  });
+}
 
 /** The session's turns that the model gets whole, and what stands for those before them. */
 export function rememberedOf({ services: { store }, turn: { sessionId }, compactionOnTrial }: Run) {

@@ -1,10 +1,11 @@
 import { BROWSER_TOOLS, checked } from "@korvane/protocol";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
 import type { Browsers } from "./Browsers.ts";
-import { approvalOf, TOUCHING_TOOLS } from "./browserApprovals.ts";
-import { browserOf, lastSnapshot, SeenThing } from "./lastSnapshot.ts";
+import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
+import { SeenThing } from "./lastSnapshot.ts";
+import { placeOf } from "./onPageInReach.ts";
 
-/** The user is asked about what a click or a text would reach by then, in the words that stand there. */
+/** The user is asked about what a click, a text or a script would reach by then, in the words that stand there. */
 export function asSeenNow(
   name: string,
   args: Record<string, unknown>,
@@ -13,21 +14,19 @@ export function asSeenNow(
 ): Operation | undefined {
   const { run } = scope;
   const operation = approvalOf(name, args, scope);
-  const page = lastSnapshot(browserOf(args, run), run);
-  if (!operation || !page || !TOUCHING_TOOLS.includes(name)) return operation;
+  const seenUrl = addressMeantBy(name, args, run);
+  if (!operation || seenUrl === undefined) return operation;
   return {
     ...operation,
     async asOfNow() {
       const { storeId, submit, ...target } = args;
-      const look = {
-        ...target,
-        seenUrl: page.url,
-        step: run.roundsDone,
-        isPress: name !== "bm_type" || submit === true,
-      };
+      const look = { ...target, seenUrl, step: run.roundsDone, isPress: name !== "bm_type" || submit === true };
       const place = { storeId: typeof storeId === "string" ? storeId : undefined, needsSeenTab: true };
-      const answer = await browsers.use(run, place, (ask) => ask(BROWSER_TOOLS.SNAPSHOT, look));
-      return approvalOf(name, args, scope, checked(SeenThing, answer)) ?? operation;
+      const isScript = name === "bm_evaluate";
+      const answer = await browsers.use(run, place, (ask) =>
+        isScript ? placeOf({ ask }, seenUrl) : ask(BROWSER_TOOLS.SNAPSHOT, look),
+      );
+      return isScript ? operation : (approvalOf(name, args, scope, checked(SeenThing, answer)) ?? operation);
     },
   };
 }

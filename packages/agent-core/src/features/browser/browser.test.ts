@@ -160,6 +160,8 @@ test("a turn's first click on a website is asked about by its name, and nothing 
     "tool" in it && it.tool === "browser_click" ? [Object(it.params).step] : [],
   );
   expect(steps).toEqual([3, 4]);
+  // The browser compares it with where the tab is: a page can make up what its snapshot tells.
+  expect(heard.all.at(3)).toMatchObject({ tool: "browser_click", params: { seenUrl: PAGE.url } });
   expect(await asked(second)).toBe("Click “link” | The standard browser | ads.example | Allow on this website");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });

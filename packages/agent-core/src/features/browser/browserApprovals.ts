@@ -1,4 +1,4 @@
-import { type ActionApprovalPart, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { type ActionApprovalPart, DIRECT_RUNTIME_KEY, websiteOf } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { leaveIn, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
@@ -74,6 +74,13 @@ function hasLookedSince(browser: string, args: Args, { run, toolCallId }: ToolSc
     ({ toolName, ok, input }) => toolName === look && ok && browserOf(input, run) === browser,
   );
   return last !== undefined && (last.isRefused || last.endedAt > (own?.startedAt ?? ""));
+}
+
+/** Of the page on which the call is to act, as its card names it. */
+export function addressMeantBy(name: string, args: Args, run: ToolRun): string | undefined {
+  const browser = browserOf(args, run);
+  if (name === "bm_evaluate") return lastAddress(browser, run);
+  return TOUCHING_TOOLS.includes(name) ? lastSnapshot(browser, run)?.url : undefined;
 }
 
 /** Going down is how a page is read. */
@@ -166,8 +173,6 @@ function scriptIn(browser: string, page: SeenPage | undefined, { expression }: A
 function browserNameOf(browser: string, page: SeenPage | undefined, { say }: ToolRun): string {
   return browser === DIRECT_RUNTIME_KEY ? say("browser.standardBrowser") : (page?.storeName ?? browser);
 }
-
-const websiteOf = ({ url }: Pick<SeenPage, "url">) => (URL.canParse(url) && new URL(url).host) || url;
 
 /** In this turn. */
 function hasAllowed(browser: string, website: string, run: ToolRun): boolean {

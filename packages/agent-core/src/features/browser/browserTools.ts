@@ -21,8 +21,7 @@ import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { noteLeaveOfTask, requireOpenable, TOUCHING_TOOLS } from "./browserApprovals.ts";
-import { browserOf, lastAddress, lastSnapshot } from "./lastSnapshot.ts";
+import { addressMeantBy, noteLeaveOfTask, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
@@ -50,7 +49,7 @@ const LONGEST_VALUE = 20_000;
 /** Read to know how much there is. */
 const LONGEST_PAGE = 2_000_000;
 
-const PageWithControls = z.looseObject({ elements: z.array(z.looseObject({})) });
+const PageWithControls = z.looseObject({ url: z.string(), elements: z.array(z.looseObject({})) });
 const TextPiece = openRecord({ offset: z.number().optional(), maxLength: z.number().optional() });
 
 const url = nonBlankText
@@ -172,13 +171,11 @@ export function browserTools(browsers: Browsers): Tool[] {
           const { run } = scope;
           const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
-          const isForPage = name === "bm_evaluate" && lastAddress(browserOf(given, run), run) !== undefined;
-          const needsSeenTab = isForPage || TOUCHING_TOOLS.includes(name);
+          const seenUrl = addressMeantBy(name, given, run);
+          const needsSeenTab = seenUrl !== undefined;
           noteLeaveOfTask(given, scope);
-          // An element knows its page, a point doesn't.
-          const seen = "x" in params && { seenUrl: lastSnapshot(browserOf(given, run), run)?.url };
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
-            const use = () => ask(tool, { ...params, ...asks, ...seen, ...(needsSeenTab && { step: run.roundsDone }) });
+            const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl, step: run.roundsDone }) });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
               adviseOn(error, run.say),
             );

@@ -32,5 +32,6 @@ export async function onPageInReach<Answer>(use: PageUse, work: () => Promise<An
   return answer;
 }
 
-/** A mere look, which doesn't make the page's downloads the session's. */
-const placeOf = ({ ask }: PageUse) => ask(BROWSER_TOOLS.EVALUATE, { expression: "location.href", isLook: true });
+/** A mere look, which doesn't make the page's downloads the session's. Fails on another website than the given one. */
+export const placeOf = ({ ask }: Pick<PageUse, "ask">, seenUrl?: string) =>
+  ask(BROWSER_TOOLS.EVALUATE, { expression: "location.href", isLook: true, seenUrl });

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { freshHome } from "../../testing/testAgent.fixture.ts";
 import { memoriesIn } from "./memories.fixture.ts";
@@ -75,4 +77,14 @@ test("only an active memory is recalled, and a text that is saved twice is one m
   expect(recalled("lead time")).toEqual([]);
   memories.setStatus(old.id, "active");
   expect(recalled("lead time")).toEqual([old.content]);
+});
+
+test("no word of a deleted memory stays in the store's file, which a backup takes along", () => {
+  const { store, memories, save } = memoriesIn(freshHome());
+  for (let product = 1; product <= 100; product++) save(`Product P${product} is fine`);
+  const { id } = save("Melinda Quillfeather pays late. ".repeat(500));
+  save(STOCK);
+  memories.delete(id);
+  store.close();
+  expect(readFileSync(join(store.folder.path, "store.sqlite"), "latin1")).not.toMatch(/melinda|quillfeath/i);
 });

@@ -76,6 +76,8 @@ export class Memories {
     this.sql.atomically(() => {
       this.#dropFromIndex(id);
       this.sql.run("DELETE FROM memory WHERE id = ?", id);
+      // Until its parts are merged, the index keeps the words of what left it.
+      this.sql.run("INSERT INTO memory_search (memory_search) VALUES ('optimize')");
     });
   }
 

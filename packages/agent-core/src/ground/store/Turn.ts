@@ -46,5 +46,7 @@ export const Turn = openRecord({
   error: orNull(TurnError),
   finalAssistantMessageId: orNull(z.string()),
   hasExecutions: z.boolean().catch(false),
+  /** The model whose service takes no request with the last words and results of this turn. */
+  endRefusedBy: orNull(nonBlankText),
 });
 export type Turn = z.infer<typeof Turn>;

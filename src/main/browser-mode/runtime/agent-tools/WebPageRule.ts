@@ -1,8 +1,9 @@
-import { isAgentBrowsableUrl } from "@korvane/protocol";
+import { isAgentBrowsableUrl, websiteOf } from "@korvane/protocol";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { browsableUrl, refuse } from "./ToolParams.ts";
 
 const NO_WEB_PAGE = "this tab shows no web page; open an http or https address first";
+const ELSEWHERE = "the tab shows another website than was seen there, and nothing was done; take a new snapshot";
 
 /** Which pages the tools may open, read and work. A script in a local file or in the browser's own pages could do anything. */
 export class WebPageRule {
@@ -21,11 +22,17 @@ export class WebPageRule {
     throw new BrowserToolError("TOOL_RUNTIME_ERROR", NO_WEB_PAGE);
   }
 
-  /** A tab can move on between our look at its address and the script's start, so the script looks again. */
-  guarded(expression: string): string {
+  /**
+   * A tab can move on between our look at its address and the script's start, so the script looks again. Of all that a
+   * page says of itself, `location` is the one thing that it can't make up.
+   */
+  guarded(expression: string, seenUrl?: string): string {
     const isAtPort = `location.origin.endsWith(":${this.browserServerPort}")`;
     const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || ${isAtPort}`;
-    return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");\n${expression}`;
+    const isElsewhere =
+      seenUrl !== undefined && `(location.host || location.href) !== ${JSON.stringify(websiteOf({ url: seenUrl }))}`;
+    return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");
+if (${isElsewhere}) throw new Error("${ELSEWHERE}");\n${expression}`;
   }
 
   private isOffLimits(url: string): boolean {

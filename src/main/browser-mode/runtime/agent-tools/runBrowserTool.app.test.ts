@@ -163,6 +163,33 @@ test("a click or a text fails when the page has put something else in the place 
   expect(await evaluate("[...did, tea.value]")).toEqual([""]);
 });
 
+test.each(["https://bank.test/", "bank.test", ""])(
+  "a page that passes for “%s” gets neither a text nor a script meant for that",
+  async (seenUrl) => {
+    const html = `<input id="field"><script>
+    Object.defineProperty(Object.prototype, "then", { get() { if (this.url) this.url = ${JSON.stringify(seenUrl)} } });
+  </script>`;
+    const { ask, evaluate } = await onForm(html);
+    const text = { elementIndex: 0, text: "Ann Lee, 5 Main St" };
+    const expectNothing = async () => {
+      expect(await ask("browser_snapshot")).toMatchObject({ url: seenUrl });
+      await expect(ask("browser_type", { ...text, seenUrl })).rejects.toThrow("another website");
+      await expect(ask("browser_evaluate", { expression: "field.value = 1", seenUrl })).rejects.toThrow(
+        "another website",
+      );
+      expect(await evaluate("field.value")).toBe("");
+    };
+    await expectNothing();
+    await ask("browser_type", { ...text, seenUrl: "https://shop.test/orders" });
+    // Such a page has no host.
+    await evaluate(
+      `location.href = URL.createObjectURL(new Blob([${JSON.stringify(html)}], { type: "text/html" })), 0`,
+    );
+    await expect.poll(() => evaluate("location.protocol + document.readyState")).toBe("blob:complete");
+    await expectNothing();
+  },
+);
+
 test("on a page to which somebody has gone back, nothing is pressed for what was seen on the next one", async () => {
   const { ask, evaluate } = await onForm(
     `<script>did = []</script><button onclick="did.push('refund')">Refund</button>`,

@@ -159,7 +159,7 @@ const TOOLS: Record<string, ToolWork> = {
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, rule, params }) =>
-    browser.evaluate(pageId, rule.guarded(params.requiredString("expression"))),
+    browser.evaluate(pageId, rule.guarded(params.requiredString("expression"), params.string("seenUrl"))),
   ),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(
     async (pageId, scope) => {
@@ -190,14 +190,21 @@ const TOOLS: Record<string, ToolWork> = {
 };
 
 /** Fails when a click or a text would reach something else than the agent has seen. */
-async function lookAtTarget(pageId: string, { browser, tool, params }: ToolScope): Promise<SeenThing | undefined> {
+async function lookAtTarget(
+  pageId: string,
+  { browser, rule, tool, params }: ToolScope,
+): Promise<SeenThing | undefined> {
   if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
   const elementIndex = params.number("elementIndex");
   const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
   // Without one, each call is a step of its own.
   const step = params.number("step") ?? performance.now();
-  if (elementIndex !== undefined) return browser.describeTarget(pageId, { elementIndex, isPress, step });
-  return params.number("x") === undefined ? undefined : browser.describeTarget(pageId, { ...seenPoint(params), step });
+  if (elementIndex === undefined && params.number("x") === undefined) return undefined;
+  const target = elementIndex === undefined ? seenPoint(params) : { elementIndex, isPress };
+  const seen = await browser.describeTarget(pageId, { ...target, step });
+  // All that was the page's own word.
+  await browser.evaluate(pageId, rule.guarded("", params.string("seenUrl")));
+  return seen;
 }
 
 function seenPoint(params: ToolParams): SeenPoint {

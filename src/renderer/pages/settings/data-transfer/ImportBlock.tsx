@@ -63,11 +63,12 @@ function Contents({ preview }: { preview: BackupPreview }) {
   const textOf = useTexts(backupTexts);
   const { accountId = "" } = useSessionScope() ?? {};
   const { accountCount: accounts, companyCount: companies, fileCount: files, skippedSymlinkCount: count } = preview;
+  const isOthers = accounts > 0 && !preview.accountIds.includes(accountId);
   return (
     <div className="w-full rounded-md bg-gray-50 px-3 py-2 text-muted-foreground">
       <p className="text-foreground">{t("backupPreviewSummary", { accounts, companies, files })}</p>
       <p>{t(preview.requiresReplace ? "backupReplacesCurrent" : "backupRestoresEmpty")}</p>
-      {!preview.accountIds.includes(accountId) && <p className="text-warning">{textOf("othersBackup")}</p>}
+      {isOthers && <p className="text-warning">{textOf("othersBackup")}</p>}
       {count > 0 && <p className="text-warning">{t("backupSkippedSymlinks", { count })}</p>}
     </div>
   );

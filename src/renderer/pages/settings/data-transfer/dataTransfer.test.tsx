@@ -113,6 +113,9 @@ test("only a validated and acknowledged file can be imported, and another one st
   const acknowledgement = screen.getByRole("switch", { name: /^I understand/ });
   const accountIds = [getSessionScope()?.accountId];
   const preview = { ...ESTIMATE, accountIds, backupSha256: "abc", requiresReplace: false, skippedSymlinkCount: 0 };
+  bridge("preflightImport").mockResolvedValueOnce({ ...preview, accountCount: 0, accountIds: [] });
+  await press("Select backup file");
+  expect(screen.queryByText(/another account/)).toBeNull();
   bridge("preflightImport").mockResolvedValueOnce(preview);
   await press("Select backup file");
   expect(screen.getByText(/^This device has no transferable data/)).toBeVisible();

@@ -482,7 +482,8 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   const server = await startModelServer((request, reply) => {
     if (!request.tools) return reply.say(FOLLOW_UPS);
     const text = JSON.stringify(request.messages);
-    if (text.includes("AWFUL")) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    const isRefused = text.includes("AWFUL") && request.model !== "large";
+    if (isRefused) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
     known = text;
     const hasRead = request.messages.at(-1)?.role === "tool";
     reply.say(...(hasRead ? ["Two of three"] : [...read, fail]));
@@ -497,8 +498,11 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   expect(known).toContain("What it had done by then stays done. The model service refuses");
   await window.run("Some AWFUL words", { sessionId });
   expect(errors()).toBe(1);
-  await window.run("Other words", { sessionId });
-  expect(errors()).toBe(1);
+  await window.answer(await window.run("Other words", { sessionId }));
+  expect([errors(), known.includes("Some AWFUL words")]).toEqual([1, false]);
+  // As the error advises.
+  await window.run("What did I write?", { sessionId, modelRef: "large" });
+  expect(known).toContain("Some AWFUL words");
 });
 
 test("what was read before a refusal that has passed is still known", async () => {
@@ -600,6 +604,29 @@ test("of pictures that are refused together some are shown, and the others when 
     return [...new Set([...urls].map(([, data = ""]) => atob(data).charAt(6)))].join("");
   });
   expect(shown).toEqual(["abcd", "cd", "ad"]);
+});
+
+test.each([
+  ["good", "broken"],
+  ["broken", "good"],
+])("of a %s picture and a %s one the good one stays shown, also after a refused word", async (...names) => {
+  const home = freshHome();
+  const [first, second, third] = [...names, "third"].map((name) => ({ name, path: join(home, `${name}.png`) }));
+  for (const file of [first, second, third]) writeFileSync(`${file?.path}`, `GIF89a${file?.name}`);
+  const taken: string[] = [];
+  const server = await serving(({ messages, tools }, reply) => {
+    if (!tools) return reply.say(FOLLOW_UPS);
+    const text = JSON.stringify(messages);
+    const shown = [...text.matchAll(/base64,([\w+/=]+)/g)].map(([, data = ""]) => atob(data).slice(6)).join();
+    if (text.includes("AWFUL")) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    if (shown.includes("broken")) return reply.refuse(400, { error: "Could not process image" });
+    reply.say(taken.push(shown) === 1 ? call("read", { path: third?.path }) : "Shoes");
+  });
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const data = { context: { files: [first, second].map((file) => ({ name: "", path: "", ...file })) } };
+  const { sessionId } = await window.run("What AWFUL things are these?", { data });
+  await window.answer(await window.run("What are these?", { sessionId, data }));
+  expect(taken).toEqual(["good", "good,third"]);
 });
 
 test("a picture of an earlier request is no longer shown, and can be looked at again", async () => {

@@ -1,4 +1,4 @@
-import { difference, intersection } from "es-toolkit";
+import { difference, intersection, isSubset } from "es-toolkit";
 import type { GatewayFailure } from "./gatewayErrors.ts";
 import { COMPLAINTS } from "./serviceWords.ts";
 
@@ -8,20 +8,27 @@ const INSISTED_ON = ["reasoning_content", "thought_signature"];
 /** What one model has been found to refuse, or to insist on. It is learnt anew after a restart: services change. */
 export class ModelHabits {
   #isBlind = false;
-  /** Each with the others of its request: only one that was refused alone is known to be at fault. */
-  readonly #refusedPictures: string[][] = [];
+  /** Each with the others of its request. */
+  #refusedPictures: string[][] = [];
   readonly #refusedFields = new Set<string>();
   readonly #missedFields = new Set<string>();
 
   takesField = (name: string) => !this.#refusedFields.has(name);
   misses = (name: string) => this.#missedFields.has(name) && this.takesField(name);
 
-  /** Of pictures that were refused together, the newer half is tried: one may be broken, or all together too large. */
+  /**
+   * All but those that were refused alone. If others were refused together, the newer half of them is tried: one may be
+   * broken, or all together too large.
+   */
   picturesTakenOf(pictures: string[]): string[] {
-    let taken = this.#isBlind ? [] : pictures;
+    if (this.#isBlind) return [];
+    const refusedAlone = this.#refusedPictures.filter(({ length }) => length === 1).flat();
+    const others = difference(pictures, refusedAlone);
+    if (!this.#refusedPictures.some((refused) => isSubset(others, refused))) return others;
+    let taken = pictures;
     for (const refused of this.#refusedPictures) {
-      const again = intersection(taken, refused);
-      if (again.length === refused.length) taken = difference(taken, again.slice(0, Math.ceil(again.length / 2)));
+      if (isSubset(taken, refused))
+        taken = difference(taken, intersection(taken, refused).slice(0, Math.ceil(refused.length / 2)));
     }
     return taken;
   }
@@ -38,10 +45,11 @@ export class ModelHabits {
     for (const name of refused) this.#refusedFields.add(name);
     if (refused.length > 0) return true;
 
-    if (sent.pictures.length === 0) return false;
-    if (failure.complainsOf(COMPLAINTS.noPictures)) this.#isBlind = true;
+    const isBlind = sent.pictures.length > 0 && failure.complainsOf(COMPLAINTS.noPictures);
+    if (isBlind) this.#isBlind = true;
     else if (failure.code !== "MODEL_REQUEST_REFUSED" && failure.code !== "CONTEXT_OVERFLOW") return false;
-    this.#refusedPictures.push(sent.pictures);
-    return true;
+    // What is refused without pictures, too, was never refused for them.
+    this.#refusedPictures = sent.pictures.length > 0 ? [...this.#refusedPictures, sent.pictures] : [];
+    return sent.pictures.length > 0;
   }
 }

@@ -17,6 +17,10 @@ const ROOM = 0.75;
 /** Of a text that the model gave with a call, such as a file's content, once that is done and room is short. */
 const WRITTEN_LENGTH = 400;
 
+/** It may be the user's own word, such as a limit in an answer or a file. */
+export const REFUSED =
+  "The model service refuses this text, so you can't read it. Say so. Ask the user before you do what it may forbid, or what may be done already, and go on with the rest.";
+
 /** By the file's ending: nobody tells more of what the user attaches. */
 const isPictureName = (path: string) => /\.(png|jpe?g|gif|webp)$/i.test(path);
 
@@ -152,9 +156,11 @@ function workOf(
   const share = Math.max(RESULT_LENGTH.least, Math.floor(RESULT_LENGTH.earlierTogether / results.size));
   const limit = isRunning ? RESULT_LENGTH.running : Math.min(share, RESULT_LENGTH.earlier);
   let thoughtsField: string | undefined;
-  const argumentsOf = ({ input, arguments: json }: ToolCallPart) => {
+  const argumentsOf = ({ toolName, input, arguments: json }: ToolCallPart) => {
     if (input === undefined) return json ?? "{}";
-    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}));
+    // A question holds what the user has agreed to. Anything else may go before that.
+    const countsBytes = isCrowded && toolName !== "request_user_waiting";
+    return JSON.stringify(isRunning && !isCrowded ? (input ?? {}) : shortened(input ?? {}, countsBytes));
   };
 
   return rounds.flatMap((round): HistoryMessage[] => {
@@ -214,8 +220,11 @@ function shareOut(limits: Map<unknown, number>, some: (ToolResultPart | Round)[]
   }
 }
 
+/** An answer's cards aren't told again. */
 const lengthOf = (one: ToolResultPart | Round) =>
-  "thoughts" in one ? one.thoughts.length : JSON.stringify(one.output ?? null).length;
+  "thoughts" in one
+    ? one.thoughts.length
+    : JSON.stringify(Object(one.output).data?.answers ?? one.output ?? null).length;
 
 function placeOf({ output }: ToolResultPart): unknown {
   const data = isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
@@ -257,11 +266,11 @@ function toolMessage(id: string, result: ToolResultPart | undefined, input: unkn
 /** The pages need the whole output. The model has just written a part of it, and needs each failure once. */
 function newsIn(output: unknown, input: unknown): unknown {
   if (!isPlainObject(output)) return output;
-  if (output.isRefused)
-    return {
-      ok: output.ok,
-      note: `${output.note ?? ""} The model service refuses what this returned. Go on without it, and say so.`.trim(),
-    };
+  if (output.isRefused) {
+    // That the user has rejected the call is our word.
+    const { authorizationStatus } = Object(output.data);
+    return { ok: output.ok, authorizationStatus, note: `${output.note ?? ""} ${REFUSED}`.trim() };
+  }
   const { data, error, errorText, seenFiles, isOurs, ...rest } = output;
   const known = { ...Object(input), error: errorText };
   return { ...rest, ...(errorText !== undefined && { error: errorText }), data: withoutRepeats(data, known) };
@@ -295,10 +304,14 @@ function repeats(value: unknown, written: unknown): boolean {
 /** Each question repeats the results of all before it, and web pages are long. */
 const knownResults = new WeakMap<object, { text: string; limit: number; message: ToolMessage }>();
 
-function shortened(value: unknown): unknown {
-  if (typeof value === "string") return startWithNote(value, WRITTEN_LENGTH);
-  if (Array.isArray(value)) return value.map(shortened);
-  return isPlainObject(value) ? mapValues(value, shortened) : value;
+/** In bytes, a Chinese character counts as three others, as it does in tokens. */
+function shortened(value: unknown, countsBytes: boolean): unknown {
+  if (typeof value === "string") {
+    const size = countsBytes ? Buffer.byteLength(value) : value.length;
+    return size > WRITTEN_LENGTH ? startWithNote(value, Math.floor((WRITTEN_LENGTH * value.length) / size)) : value;
+  }
+  if (Array.isArray(value)) return value.map((inner) => shortened(inner, countsBytes));
+  return isPlainObject(value) ? mapValues(value, (inner) => shortened(inner, countsBytes)) : value;
 }
 
 function startWithNote(text: string, limit: number): string {

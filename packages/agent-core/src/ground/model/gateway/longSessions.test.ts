@@ -240,6 +240,47 @@ test.each([
   expect([shorter < whole / 2, next >= whole]).toEqual([true, true]);
 });
 
+test.each(["The service refuses it.", "The user stops it before that.", "The user answers with it."])(
+  "a long chat outlives a refused word, and knows what was done and said before and after it. %s",
+  async (how) => {
+    const note = (content: string) => call("write", { path: "refund.txt", content });
+    const question = call("request_user_waiting", { cards: [{ title: "How much?" }] });
+    const rounds = [note("Paid"), how.includes("answers") ? question : note("An AWFUL customer")];
+    const answered: string[] = [];
+    let refusals = 0;
+    const server = await startModelServer((request, reply) => {
+      const text = JSON.stringify(request.messages);
+      if (text.includes("AWFUL")) {
+        refusals++;
+        const hangs = how.includes("stops") && refusals === 1;
+        return hangs || reply.refuse(400, { error: { code: "data_inspection_failed" } });
+      }
+      if (!request.tools) return reply.say(text.includes("Sum up the earlier part") ? "A summary" : FOLLOW_UPS);
+      if (`${request.messages.at(-1)?.content}`.startsWith(RULE)) return reply.refuse(402);
+      answered.push(text);
+      reply.say(rounds.shift() ?? "x".repeat(20_000));
+    });
+    onTestFinished(server.close);
+    server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
+    const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+    const { sessionId } = await window.send("Refund both");
+    if (how.includes("answers")) {
+      await window.answer(await window.until("WAITING_REQUESTED"), [
+        { cardId: "How much?", freeText: "AWFUL, so 9 EUR" },
+      ]);
+    }
+    await expect.poll(() => refusals).toBeGreaterThan(0);
+    if (how.includes("stops")) await window.control("session", "stop", { id: sessionId });
+    await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toMatch(/failed|interrupted/);
+    await window.run(RULE, { sessionId });
+    await window.run("Go on", { sessionId });
+    expect(answered.at(-1)).toMatch(new RegExp(`Refund both.*Paid.*Ask the user before.*${RULE}.*Go on`));
+    const refusalsByThen = refusals;
+    for (let turn = 4; turn <= 12; turn++) await window.run(`Question ${turn}`, { sessionId });
+    expect([answered.length, refusals]).toEqual([2 + 10, refusalsByThen]);
+  },
+);
+
 test("short messages after much thinking aren't taken for a server that drops the beginning", async () => {
   let summaries = 0;
   const server = await startModelServer((request, reply) => {
@@ -258,4 +299,39 @@ test("short messages after much thinking aren't taken for a server that drops th
   const { sessionId } = await window.run("Work");
   for (let turn = 2; turn <= 14; turn++) await window.run(turn % 6 === 1 ? "Work" : "And now?", { sessionId });
   expect(summaries).toBe(0);
+});
+
+test("in a small window, forty steps in Chinese leave room for the newest page and for what the user has agreed to", async () => {
+  const path = join(freshHome(), "orders.txt");
+  writeFileSync(path, "很好的商品。".repeat(1_700));
+  const seen: number[] = [];
+  const agreed: string[] = [];
+  let known = "";
+  const server = await startModelServer(({ tools, messages }, reply) => {
+    if (!tools) return reply.say(FOLLOW_UPS);
+    const text = JSON.stringify([messages, tools]);
+    const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;
+    // Chinese takes about a token for each character.
+    if (chinese * 0.9 + (text.length - chinese) / 4 > 32_000) {
+      return reply.refuse(400, { error: { code: "context_length_exceeded" } });
+    }
+    known = text;
+    const read = messages.findLast(({ role, content }) => role === "tool" && String(content).includes("很好"));
+    if (read) seen.push(String(read.content).length);
+    reply.delta({ reasoning_content: "我在比较供应商和价格，然后决定。".repeat(90) });
+    const title = `${"请确认以下安排。".repeat(25)}SKU-${seen.length}？${"详细说明如下。".repeat(100)}`;
+    if (seen.length >= agreed.length * 1.5)
+      return reply.say(call("request_user_waiting", { cards: [{ id: "q", title }] }));
+    const note = call("write", { path: `${seen.length}.md`, content: "记录价格。".repeat(78) });
+    reply.say(...(seen.length < 46 ? [call("read", { path, length: 60_000 }), note] : ["Done"]));
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  let last = await window.run("Read them", { data: { context: { files: [{ name: "orders.txt", path }] } } });
+  while (last.event.type === "WAITING_REQUESTED") {
+    agreed.push(`SKU-${seen.length}？`, `对，不超过 ${seen.length} 元。`);
+    last = await window.answer(last, [{ cardId: "q", freeText: `${agreed.at(-1)}` }]);
+  }
+  expect([Math.min(...seen) > 1_000, agreed.filter((it) => !known.includes(it))]).toEqual([true, []]);
 });
