@@ -61,10 +61,14 @@ test("a scheduled run leaves the person the tab that they have in front, also on
   first.abort();
   expect(await enter(task("b"))).toMatchObject({ pageId: "new 1" });
   person.pageId = "new 1";
-  expect(await enter(task("c"))).toMatchObject({ pageId: "new 2" });
+  const third = task("c");
+  expect(await enter(third)).toMatchObject({ pageId: "new 2" });
+  third.abort();
+  person.pageId = "shop";
+  expect(await enter(task("d"))).toMatchObject({ pageId: "new 2" });
 });
 
-test("an address opens beside what the user has typed in their tab, and the session goes on there", async () => {
+test("an address opens beside what the user has typed in any tab, and the session goes on there", async () => {
   const { ask, runOf, enter } = openBrowser("shop");
   const asked: object[] = [];
   const inTab = askIn(
@@ -77,7 +81,7 @@ test("an address opens beside what the user has typed in their tab, and the sess
   );
   for (let time = 0; time < 3; time++) await inTab("browser_navigate");
   const sparing = { sparesTypedText: true, pageId: "shop" };
-  expect(asked).toEqual([sparing, sparing, { pageId: "new 1" }]);
+  expect(asked).toEqual([sparing, sparing, { ...sparing, pageId: "new 1" }]);
 });
 
 test("a tab is chosen from the list that was seen, whatever has become of it", async () => {
