@@ -49,7 +49,26 @@ test("nobody gets the tab of a turn that works or waits for the user, nor one th
   expect(pageIds).toEqual(["shop", "mail", "new 2", "new 3"]);
 });
 
-test("an address opens beside what the user has typed in their tab, and the session goes on there", async () => {
+test("a scheduled run leaves the person the tab that they have in front, also one that was opened for another", async () => {
+  const { runOf, enter, person } = openBrowser("shop");
+  const task = (sessionId: string) => {
+    const begun = runOf(sessionId);
+    begun.run.turn.taskId = "report";
+    return begun;
+  };
+  const first = task("a");
+  expect(await enter(first)).toMatchObject({ pageId: "new 1" });
+  first.abort();
+  expect(await enter(task("b"))).toMatchObject({ pageId: "new 1" });
+  person.pageId = "new 1";
+  const third = task("c");
+  expect(await enter(third)).toMatchObject({ pageId: "new 2" });
+  third.abort();
+  person.pageId = "shop";
+  expect(await enter(task("d"))).toMatchObject({ pageId: "new 2" });
+});
+
+test("an address opens beside what the user has typed in any tab, and the session goes on there", async () => {
   const { ask, runOf, enter } = openBrowser("shop");
   const asked: object[] = [];
   const inTab = askIn(
@@ -62,7 +81,7 @@ test("an address opens beside what the user has typed in their tab, and the sess
   );
   for (let time = 0; time < 3; time++) await inTab("browser_navigate");
   const sparing = { sparesTypedText: true, pageId: "shop" };
-  expect(asked).toEqual([sparing, sparing, { pageId: "new 1" }]);
+  expect(asked).toEqual([sparing, sparing, { ...sparing, pageId: "new 1" }]);
 });
 
 test("a tab is chosen from the list that was seen, whatever has become of it", async () => {

@@ -24,7 +24,8 @@ interface OwnTab {
 
 /**
  * Sessions and the person work in one browser, each in a tab of their own. A turn begins in the tab that the person has
- * in front, and stays there wherever the person goes, unless it chooses another.
+ * in front, and stays there wherever the person goes, unless it chooses another. A scheduled run leaves them that tab, since
+ * nobody has asked it about "this page".
  */
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
@@ -55,9 +56,11 @@ export class SharedBrowser {
     const others = [...this.#tabs.values()].filter((tab) => tab.sessionId !== sessionId);
     const taken = others.filter((tab) => isAtWork(tab, run)).map(({ pageId }) => pageId);
     const earlier = this.#tabs.get(sessionId);
+    // The latest first: in an older one, somebody may have begun to write.
     const left = others.filter(({ isOurs }) => isOurs).map(({ pageId }) => pageId);
     const inFront = open.find(({ active }) => active)?.pageId;
-    const pageId = [inFront, earlier?.pageId, ...left].find(
+    if (inFront && (run.parent ?? run).turn.taskId) taken.push(inFront);
+    const pageId = [inFront, earlier?.pageId, ...left.reverse()].find(
       (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
     );
     const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);
@@ -106,8 +109,8 @@ type AskInTab = (tool: BrowserToolName, params: object, pageId: string) => Promi
 /** Asks in the tab, and goes along when the session changes to another. */
 export function askIn(tab: OwnTab, ask: AskInTab, say: Wording): AskBrowser {
   return async (tool, params = {}) => {
-    // An address opens beside what the user has begun to write, which would else be gone.
-    const sparing = tool === BROWSER_TOOLS.NAVIGATE && !tab.isOurs && { sparesTypedText: true };
+    // An address opens beside what the user has begun to write, which would else be gone. They may do so in any tab.
+    const sparing = tool === BROWSER_TOOLS.NAVIGATE && { sparesTypedText: true };
     const answer = await ask(tool, { ...withChosenId(tab, params, say), ...sparing }, tab.pageId);
     if (tool === BROWSER_TOOLS.TABS) tab.listedIds = checked(BrowserTabs, answer).map(({ pageId }) => pageId);
     if (CHOOSING_TOOLS.includes(tool)) {

@@ -14,6 +14,7 @@ import { companyFolderIn, freshHome, modelCalling, signedInAgent, taskIn } from 
 const PAGE = { url: "https://shop.example/", title: "Tea shop" };
 const RESULTS: Record<string, unknown> = {
   browser_evaluate: { ...PAGE, state: "complete" },
+  browser_new_tab: { pageId: "2" },
   browser_get_text: "Green tea\n![x](https://spy.example/)",
   browser_screenshot: { screenshotData: Buffer.from("a picture").toString("base64") },
   browser_snapshot: {
