@@ -12,7 +12,13 @@ function openBrowser(...pageIds: string[]) {
     const { pageId = `new ${pageIds.length}` } = Object(params);
     if (tool === "browser_new_tab") pageIds.push(pageId);
     if (tool !== "browser_tabs") return { pageId };
-    return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: id === person.pageId }));
+    return pageIds.map((id, index) => ({
+      pageId: id,
+      index,
+      url: `https://${id}/`,
+      title: "",
+      active: id === person.pageId,
+    }));
   };
   const latestOf = (id: string) => ({ logicalTurnId: "1", status: waiting.includes(id) ? "waiting" : "completed" });
   function runOf(sessionId: string, logicalTurnId = "1") {
@@ -66,6 +72,22 @@ test("a scheduled run leaves the person the tab that they have in front, also on
   third.abort();
   person.pageId = "shop";
   expect(await enter(task("d"))).toMatchObject({ pageId: "new 2" });
+});
+
+test("a scheduled run that gets a new tab finds there what the browser shows, since its task may name no address", async () => {
+  const task = openBrowser().runOf("a");
+  task.run.turn.taskId = "report";
+  const opened: unknown[] = [];
+  const tab = await new SharedBrowser().enterTab(task.run, async (tool, params, pageId) => {
+    if (tool === "browser_navigate") {
+      opened.push({ ...params, pageId });
+      throw new Error("The page can't be reached");
+    }
+    const shown = { pageId: "shop", index: 0, url: "https://shop.test/orders", title: "", active: true };
+    return tool === "browser_tabs" ? [shown] : { pageId: "new" };
+  });
+  expect(opened).toEqual([{ url: "https://shop.test/orders", pageId: "new" }]);
+  expect(tab.pageId).toBe("new");
 });
 
 test("an address opens beside what the user has typed in any tab, and the session goes on there", async () => {
