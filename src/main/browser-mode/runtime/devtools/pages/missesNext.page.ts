@@ -4,9 +4,10 @@ const END = Symbol.for("korvane.endGuard");
 /** In the order in which they come. Nothing but the click follows the release, in the same task. */
 const EVENTS = {
   press: ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick", "contextmenu"],
+  click: ["click"],
   key: ["keydown", "keypress", "keyup"],
 };
-const RELEASES = ["pointerup", "keyup"];
+const RELEASES = ["pointerup", "click", "keyup"];
 
 /** The page may change between the aim and the input. What would land elsewhere is kept from the page, and told. */
 export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget | null) => boolean): Promise<boolean> {
