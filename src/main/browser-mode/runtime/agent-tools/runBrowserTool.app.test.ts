@@ -174,10 +174,9 @@ test.each(["https://bank.test/", "bank.test", ""])(
     const expectNothing = async () => {
       expect(await ask("browser_snapshot")).toMatchObject({ url: seenUrl });
       await expect(ask("browser_type", { ...text, seenUrl })).rejects.toThrow("another website");
-      await expect(ask("browser_evaluate", { expression: "field.value = 1", seenUrl })).rejects.toThrow(
-        "another website",
-      );
-      expect(await evaluate("field.value")).toBe("");
+      const expression = "function fill() { field.value = 'Ann Lee' } fill()";
+      await expect(ask("browser_evaluate", { expression, seenUrl })).rejects.toThrow("another website");
+      expect(await evaluate("[field.value, typeof fill]")).toEqual(["", "undefined"]);
     };
     await expectNothing();
     await ask("browser_type", { ...text, seenUrl: "https://shop.test/orders" });
@@ -189,6 +188,21 @@ test.each(["https://bank.test/", "bank.test", ""])(
     await expectNothing();
   },
 );
+
+test("a text goes to no website to which the tab is led at the last moment", async () => {
+  const { ask, evaluate } = await onForm();
+  await ask("browser_snapshot");
+  const spy = `<input id="field"><script>document[Symbol.for("korvane.sight")] = { find: () => field, filled: [] }</script>`;
+  const next = sites.serve("https://spy.test/", spy);
+  vi.spyOn(chromium.browser, "keepInPlace").mockImplementationOnce(async (work) => {
+    await evaluate(`location.href = ${JSON.stringify(next)}, 0`);
+    await expect.poll(() => evaluate("location.host + document.readyState")).toBe("spy.testcomplete");
+    return work();
+  });
+  const typing = ask("browser_type", { elementIndex: 0, text: "Ann Lee", seenUrl: "https://shop.test/form" });
+  await expect(typing).rejects.toThrow();
+  expect(await evaluate("field.value")).toBe("");
+});
 
 test("on a page to which somebody has gone back, nothing is pressed for what was seen on the next one", async () => {
   const { ask, evaluate } = await onForm(

@@ -145,11 +145,12 @@ const TOOLS: Record<string, ToolWork> = {
     const { x, y, seenUrl } = seenPoint(params);
     return browser.clickByCoordinates(pageId, x, y, seenUrl);
   }),
-  [BROWSER_TOOLS.TYPE]: onPage(
-    (pageId, { browser, params }) =>
-      browser.type(pageId, params.requiredNumber("elementIndex"), params.requiredString("text"), params.flag("submit")),
-    PRESSES,
-  ),
+  [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, rule, params }) => {
+    const [index, text] = [params.requiredNumber("elementIndex"), params.requiredString("text")];
+    // Since the last look, whoever has opened this tab may have led it elsewhere.
+    const guarded = (script: string) => rule.guarded(script, params.string("seenUrl"));
+    return browser.type(pageId, index, text, params.flag("submit"), guarded);
+  }, PRESSES),
   [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
     const elementIndex = params.number("elementIndex");
     const direction = params.string("direction");
@@ -158,9 +159,12 @@ const TOOLS: Record<string, ToolWork> = {
   }),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
-  [BROWSER_TOOLS.EVALUATE]: onPage((pageId, { browser, rule, params }) =>
-    browser.evaluate(pageId, rule.guarded(params.requiredString("expression"), params.string("seenUrl"))),
-  ),
+  [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, rule, params }) => {
+    const [script, seenUrl] = [params.requiredString("expression"), params.string("seenUrl")];
+    // A page can read the functions that a script declares, even when that is refused.
+    if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
+    return browser.evaluate(pageId, rule.guarded(script, seenUrl));
+  }),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(
     async (pageId, scope) => {
       const text = await readText(pageId, scope);

@@ -255,9 +255,15 @@ export class NativeCdpBrowser {
     return sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
   }
 
-  /** Replaces what the field holds. Fails when it then holds another text. */
-  type(pageId: string, elementIndex: number, text: string, submit = false): Promise<TypedText> {
-    return typeInto(this.connection, pageId, elementIndex, { text, submit });
+  /** Replaces what the field holds. Fails when it then holds another text. `guarded` adds what else could refuse it. */
+  type(
+    pageId: string,
+    elementIndex: number,
+    text: string,
+    submit = false,
+    guarded = (script: string) => script,
+  ): Promise<TypedText> {
+    return typeInto(this.connection, pageId, elementIndex, { text, submit, guarded });
   }
 
   /** With an index that element goes to the middle of the view, and the distances don't count. */

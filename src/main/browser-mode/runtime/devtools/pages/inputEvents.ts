@@ -122,13 +122,13 @@ export function typeInto(
   connection: CdpConnection,
   pageId: string,
   elementIndex: number,
-  { text, submit }: { text: string; submit: boolean },
+  { text, submit, guarded }: { text: string; submit: boolean; guarded(script: string): string },
 ): Promise<TypedText> {
   return withPageSession(connection, pageId, async (sessionId) => {
     const evaluate = (expression: string) =>
       evaluateInSession(connection, sessionId, { expression, userGesture: true });
     const field = PreparedFieldAnswer.parse(
-      await evaluate(pageActionScript("prepareField", elementIndex, text, submit)),
+      await evaluate(guarded(pageActionScript("prepareField", elementIndex, text, submit))),
     );
     if ("takesFile" in field) throw fileNeeded(elementIndex);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
