@@ -557,7 +557,8 @@ test("a field that holds another text once it is left is told with the next text
   const rewritten = [{ name: "", label: "Price", value: "4624" }];
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
   expect([await type(0, "46.24"), await type(1, "20")]).toEqual([{ value: "46.24" }, { value: "20", rewritten }]);
-  await evaluate("document.querySelector('button').onclick = () => (document.title = 'sent')");
+  // Some buttons act on the release already.
+  await evaluate("document.querySelector('button').onpointerup = () => (document.title = 'sent')");
   await type(0, "46.24");
   await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow('"value":"4624"');
   expect(await evaluate("document.title")).not.toBe("sent");

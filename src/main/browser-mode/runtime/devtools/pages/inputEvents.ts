@@ -50,7 +50,7 @@ async function tellRewritten(
 async function guard(
   connection: CdpConnection,
   sessionId: string,
-  action: "missesNextPress" | "missesNextClick" | "missesNextEnter",
+  action: "missesNextPress" | "missesNextRelease" | "missesNextEnter",
 ) {
   const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
   // It fails when the input has taken the page away.
@@ -79,7 +79,7 @@ async function pressAndRelease(
     // Now the fields are left, and the page hasn't handled the click, which may send them.
     rewritten = await tellRewritten(connection, sessionId);
     // What has emptied itself may have been sent already.
-    if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextClick");
+    if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextRelease");
   }
   if (await isHeldBack?.()) {
     throw new CdpError(

@@ -4,10 +4,10 @@ const END = Symbol.for("korvane.endGuard");
 /** In the order in which they come. Nothing but the click follows the release, in the same task. */
 const EVENTS = {
   press: ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick", "contextmenu"],
-  click: ["click"],
+  release: ["pointerup", "mouseup", "click", "auxclick", "contextmenu"],
   key: ["keydown", "keypress", "keyup"],
 };
-const RELEASES = ["pointerup", "click", "keyup"];
+const RELEASES = ["pointerup", "keyup"];
 
 /** The page may change between the aim and the input. What would land elsewhere is kept from the page, and told. */
 export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget | null) => boolean): Promise<boolean> {
@@ -27,7 +27,11 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
       if (RELEASES.includes(event.type)) setTimeout(end);
     };
     for (const type of EVENTS[kind]) addEventListener(type, judge, { capture: true, signal: guard.signal });
-    Reflect.set(document, END, end);
+    const endEarlier = Reflect.get(document, END);
+    Reflect.set(document, END, () => {
+      endEarlier?.();
+      end();
+    });
     setTimeout(end, PATIENCE_MS);
   });
 }
@@ -35,4 +39,5 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
 /** For when the input is over: what goes into a frame isn't heard here. */
 export function endGuard(): void {
   Reflect.get(document, END)?.();
+  Reflect.deleteProperty(document, END);
 }

@@ -58,7 +58,7 @@ export default {
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 
-  missesNextClick: () => missesNext("click", (target) => !sends(target)),
+  missesNextRelease: () => missesNext("release", (target) => !sends(target)),
 
   async prepareField(index, text, isPress) {
     const sight = sightOf(index);

@@ -100,8 +100,8 @@ export interface PageActions {
   endGuard(): void;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
-  /** Keeps the click from a button that may send what the fields hold. */
-  missesNextClick(): Promise<boolean>;
+  /** Keeps the rest of the press from a button that may send what the fields hold. */
+  missesNextRelease(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;
