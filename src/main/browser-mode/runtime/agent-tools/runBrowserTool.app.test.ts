@@ -550,25 +550,26 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
-test("a field that holds another text once it is left is told with the next click or text", async () => {
+test("a field that holds another text once it is left is told with the next text, or before a button sends it", async () => {
   const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
     <input><button>Save</button>`);
   await ask("browser_snapshot");
   const rewritten = [{ name: "", label: "Price", value: "4624" }];
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
   expect([await type(0, "46.24"), await type(1, "20")]).toEqual([{ value: "46.24" }, { value: "20", rewritten }]);
+  // Some buttons act on the release already.
+  await evaluate("document.querySelector('button').onpointerup = () => (document.title = 'sent')");
   await type(0, "46.24");
-  expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow('"value":"4624"');
+  expect(await evaluate("document.title")).not.toBe("sent");
+  await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("document.title")).toBe("sent");
 
   // What the button does with the fields is another matter.
   await evaluate("document.querySelector('button').onclick = () => (document.querySelector('input').value = 'Next')");
   await type(0, "89");
   expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
   expect(await type(1, "21")).toEqual({ value: "21" });
-
-  await evaluate("document.querySelector('button').onclick = () => (location.href = '/saved')");
-  await type(0, "46.24");
-  expect(await ask("browser_click", { elementIndex: 2 })).toEqual({ rewritten });
 });
 
 test("an amount that the page calculates anew is told by the choice that did it, or before the next press or Enter", async () => {

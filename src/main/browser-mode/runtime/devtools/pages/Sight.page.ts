@@ -205,7 +205,7 @@ export class Sight {
     if (isPress) this.used.add(row.part);
     const { element, reading } = this.last.found;
     // What only chooses something may change what the fields hold.
-    if (isPress && element.closest(INTERACTIVE)?.matches(SENDS)) noteSent(label, row.part);
+    if (isPress && sends(element)) noteSent(label, row.part);
     const list = this.elements.find((it) => it.element === seenElement)?.row.rows ?? [];
     // A press before it has taken a row off the list, and the next one may have been drawn into this.
     const hasLost = !isPress && list.some(({ part }) => reading.spans.has(part) && !part.isConnected);
@@ -350,6 +350,9 @@ export class Sight {
     return told.texts.has(now) || (isEverNew && watched.turns - told.turns > 1);
   }
 }
+
+export const sends = (pressed: EventTarget | null) =>
+  pressed instanceof Element && pressed.closest(INTERACTIVE)?.matches(SENDS) === true;
 
 /** Of a place in the page's tree. */
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];

@@ -47,7 +47,11 @@ async function tellRewritten(
 }
 
 /** From when it resolves, the next input is watched. Tells whether that has missed. */
-async function guard(connection: CdpConnection, sessionId: string, action: "missesNextPress" | "missesNextEnter") {
+async function guard(
+  connection: CdpConnection,
+  sessionId: string,
+  action: "missesNextPress" | "missesNextRelease" | "missesNextEnter",
+) {
   const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
   // It fails when the input has taken the page away.
   const missed = evaluate(pageActionScript(action)).catch(() => false);
@@ -67,11 +71,21 @@ async function pressAndRelease(
   const opensTab = pageActionScript("opensTabAt", press);
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
   let rewritten: RewrittenField[] = [];
+  let isHeldBack: (() => Promise<boolean>) | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
     await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
-    // Now the fields are left, and the page hasn't handled the click: a "Save" may take it away.
-    if (type === "mousePressed") rewritten = await tellRewritten(connection, sessionId);
+    if (type === "mouseReleased") continue;
+    // Now the fields are left, and the page hasn't handled the click, which may send them.
+    rewritten = await tellRewritten(connection, sessionId);
+    // What has emptied itself may have been sent already.
+    if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextRelease");
+  }
+  if (await isHeldBack?.()) {
+    throw new CdpError(
+      "EVALUATE_FAILED",
+      `the page has changed what you filled in as you left it, and the click was held back: ${JSON.stringify(rewritten)}; take a new snapshot`,
+    );
   }
   return rewritten;
 }

@@ -4,6 +4,7 @@ const END = Symbol.for("korvane.endGuard");
 /** In the order in which they come. Nothing but the click follows the release, in the same task. */
 const EVENTS = {
   press: ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "auxclick", "contextmenu"],
+  release: ["pointerup", "mouseup", "click", "auxclick", "contextmenu"],
   key: ["keydown", "keypress", "keyup"],
 };
 const RELEASES = ["pointerup", "keyup"];
@@ -26,7 +27,11 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
       if (RELEASES.includes(event.type)) setTimeout(end);
     };
     for (const type of EVENTS[kind]) addEventListener(type, judge, { capture: true, signal: guard.signal });
-    Reflect.set(document, END, end);
+    const endEarlier = Reflect.get(document, END);
+    Reflect.set(document, END, () => {
+      endEarlier?.();
+      end();
+    });
     setTimeout(end, PATIENCE_MS);
   });
 }
@@ -34,4 +39,5 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
 /** For when the input is over: what goes into a frame isn't heard here. */
 export function endGuard(): void {
   Reflect.get(document, END)?.();
+  Reflect.deleteProperty(document, END);
 }

@@ -4,7 +4,7 @@ import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, tellRewritten } from "./rewrittenFields.page.ts";
-import { Sight } from "./Sight.page.ts";
+import { Sight, sends } from "./Sight.page.ts";
 import { scrollByScreen } from "./scrolling.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
@@ -57,6 +57,8 @@ export default {
   endGuard,
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
+
+  missesNextRelease: () => missesNext("release", (target) => !sends(target)),
 
   async prepareField(index, text, isPress) {
     const sight = sightOf(index);

@@ -96,10 +96,12 @@ export interface PageActions {
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
   aimAtPoint(point: SeenPoint): Promise<void>;
-  /** Of `missesNextPress` and `missesNextEnter`, which last until the input has come. */
+  /** Of the three below that begin with "missesNext", which last until the input has come. */
   endGuard(): void;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
+  /** Keeps the rest of the press from a button that may send what the fields hold. */
+  missesNextRelease(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;
