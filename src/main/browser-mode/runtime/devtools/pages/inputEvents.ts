@@ -84,7 +84,7 @@ async function pressAndRelease(
   if (await isHeldBack?.()) {
     throw new CdpError(
       "EVALUATE_FAILED",
-      `the page has changed what you filled in as you left it, and the click was held back: ${JSON.stringify(rewritten)}; take a new snapshot`,
+      `the press has changed what you filled in to ${JSON.stringify(rewritten)}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
     );
   }
   return rewritten;
