@@ -12,13 +12,7 @@ function openBrowser(...pageIds: string[]) {
     const { pageId = `new ${pageIds.length}` } = Object(params);
     if (tool === "browser_new_tab") pageIds.push(pageId);
     if (tool !== "browser_tabs") return { pageId };
-    return pageIds.map((id, index) => ({
-      pageId: id,
-      index,
-      url: `https://${id}/`,
-      title: "",
-      active: id === person.pageId,
-    }));
+    return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: id === person.pageId }));
   };
   const latestOf = (id: string) => ({ logicalTurnId: "1", status: waiting.includes(id) ? "waiting" : "completed" });
   function runOf(sessionId: string, logicalTurnId = "1") {
@@ -53,41 +47,6 @@ test("nobody gets the tab of a turn that works or waits for the user, nor one th
   person.pageId = "gone";
   expect(await enter(runOf("d"))).toMatchObject({ pageId: "new 3" });
   expect(pageIds).toEqual(["shop", "mail", "new 2", "new 3"]);
-});
-
-test("a scheduled run leaves the person the tab that they have in front, also one that was opened for another", async () => {
-  const { runOf, enter, person } = openBrowser("shop");
-  const task = (sessionId: string) => {
-    const begun = runOf(sessionId);
-    begun.run.turn.taskId = "report";
-    return begun;
-  };
-  const first = task("a");
-  expect(await enter(first)).toMatchObject({ pageId: "new 1" });
-  first.abort();
-  expect(await enter(task("b"))).toMatchObject({ pageId: "new 1" });
-  person.pageId = "new 1";
-  const third = task("c");
-  expect(await enter(third)).toMatchObject({ pageId: "new 2" });
-  third.abort();
-  person.pageId = "shop";
-  expect(await enter(task("d"))).toMatchObject({ pageId: "new 2" });
-});
-
-test("a scheduled run that gets a new tab finds there what the browser shows, since its task may name no address", async () => {
-  const task = openBrowser().runOf("a");
-  task.run.turn.taskId = "report";
-  const opened: unknown[] = [];
-  const tab = await new SharedBrowser().enterTab(task.run, async (tool, params, pageId) => {
-    if (tool === "browser_navigate") {
-      opened.push({ ...params, pageId });
-      throw new Error("The page can't be reached");
-    }
-    const shown = { pageId: "shop", index: 0, url: "https://shop.test/orders", title: "", active: true };
-    return tool === "browser_tabs" ? [shown] : { pageId: "new" };
-  });
-  expect(opened).toEqual([{ url: "https://shop.test/orders", pageId: "new" }]);
-  expect(tab.pageId).toBe("new");
 });
 
 test("an address opens beside what the user has typed in any tab, and the session goes on there", async () => {

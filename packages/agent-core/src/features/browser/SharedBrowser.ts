@@ -1,13 +1,4 @@
-import {
-  BROWSER_TOOLS,
-  type BrowserToolName,
-  check,
-  checked,
-  isAgentBrowsableUrl,
-  isPlainObject,
-  openRecord,
-  z,
-} from "@korvane/protocol";
+import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord, z } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
@@ -33,8 +24,7 @@ interface OwnTab {
 
 /**
  * Sessions and the person work in one browser, each in a tab of their own. A turn begins in the tab that the person has
- * in front, and stays there wherever the person goes, unless it chooses another. A scheduled run leaves them that tab, since
- * nobody has asked it about "this page".
+ * in front, and stays there wherever the person goes, unless it chooses another.
  */
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
@@ -57,7 +47,7 @@ export class SharedBrowser {
   }
 
   /** Only in the call's turn. */
-  async enterTab(run: ToolRun, ask: AskInTab): Promise<OwnTab> {
+  async enterTab(run: ToolRun, ask: AskBrowser): Promise<OwnTab> {
     const entered = this.tabOf(run);
     if (entered) return entered;
     const { sessionId, logicalTurnId } = run.turn;
@@ -65,13 +55,9 @@ export class SharedBrowser {
     const others = [...this.#tabs.values()].filter((tab) => tab.sessionId !== sessionId);
     const taken = others.filter((tab) => isAtWork(tab, run)).map(({ pageId }) => pageId);
     const earlier = this.#tabs.get(sessionId);
-    // The latest first: in an older one, somebody may have begun to write.
     const left = others.filter(({ isOurs }) => isOurs).map(({ pageId }) => pageId);
-    const inFront = open.find(({ active }) => active);
-    // An empty one is nobody's: the run itself may just have opened the browser.
-    const isLeft = inFront && !["", "about:blank"].includes(inFront.url) && (run.parent ?? run).turn.taskId;
-    if (isLeft) taken.push(inFront.pageId);
-    const pageId = [inFront?.pageId, earlier?.pageId, ...left.reverse()].find(
+    const inFront = open.find(({ active }) => active)?.pageId;
+    const pageId = [inFront, earlier?.pageId, ...left].find(
       (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
     );
     const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);
@@ -84,9 +70,6 @@ export class SharedBrowser {
       listedIds: earlier?.listedIds ?? [],
     };
     this.#tabs.set(sessionId, tab);
-    // A task seldom names its store's address. What stands in front leads there, if it can be opened once more.
-    if (isLeft && !pageId && isAgentBrowsableUrl(inFront.url))
-      await ask(BROWSER_TOOLS.NAVIGATE, { url: inFront.url }, tab.pageId).catch(() => {});
     return tab;
   }
 
@@ -118,7 +101,7 @@ export class SharedBrowser {
 
 const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
 
-type AskInTab = (tool: BrowserToolName, params?: object, pageId?: string) => Promise<unknown>;
+type AskInTab = (tool: BrowserToolName, params: object, pageId: string) => Promise<unknown>;
 
 /** Asks in the tab, and goes along when the session changes to another. */
 export function askIn(tab: OwnTab, ask: AskInTab, say: Wording): AskBrowser {
