@@ -636,6 +636,18 @@ test("what is typed above a list is to hold for its next row, too, though it has
   await ask("browser_type", { elementIndex: 4, text: "6" });
   await click(5);
   expect(await evaluate("did")).toEqual(["10", "closed", "94.90", "0"]);
+
+  // The same for a point of a picture.
+  await ask("browser_type", { elementIndex: 0, text: "10" });
+  await ask("browser_screenshot");
+  const press = async (row: number) => {
+    const at = `(({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 }))`;
+    const point = await evaluate(`${at}(document.querySelectorAll("li button")[${row}].getBoundingClientRect())`);
+    return ask("browser_click_by_coordinates", point);
+  };
+  await press(0);
+  await evaluate("amount.value = '94.90'");
+  await expect(press(1)).rejects.toThrow('"value":"94.90"');
 });
 
 test("what was told of a field further up holds up nothing after the next look", async () => {

@@ -1,5 +1,5 @@
 import { reaches } from "./aiming.page.ts";
-import { controlsOnPage, INTERACTIVE } from "./controlsOnPage.page.ts";
+import { controlOf, controlsOnPage } from "./controlsOnPage.page.ts";
 import delay from "./delay.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
@@ -58,6 +58,8 @@ interface Wanted {
 
 interface Found {
   element: Element;
+  /** Before the press, which may rename it. */
+  name: string;
   changes: Change[];
   reading: PageReading;
 }
@@ -201,11 +203,13 @@ export class Sight {
    */
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
-    const { row, element: seenElement, label } = this.last.wanted.seen;
+    const { row, element: seenElement } = this.last.wanted.seen;
     if (isPress) this.used.add(row.part);
-    const { element, reading } = this.last.found;
+    const { element, name, reading } = this.last.found;
+    // A point has no row of its own.
+    const sentFrom = this.elements.find((it) => it.element === controlOf(element))?.row ?? row;
     // What only chooses something may change what the fields hold.
-    if (isPress && sends(element)) noteSent(label, row.part);
+    if (isPress && sends(element)) noteSent(name, sentFrom.part);
     const list = this.elements.find((it) => it.element === seenElement)?.row.rows ?? [];
     // A press before it has taken a row off the list, and the next one may have been drawn into this.
     const hasLost = !isPress && list.some(({ part }) => reading.spans.has(part) && !part.isConnected);
@@ -339,7 +343,7 @@ export class Sight {
     changes.push(...gone.map((it) => ({ place: it.place, before: it.label })));
     // "Delete" may by now mean "Yes, delete".
     if (label && labelOf(element) !== label) changes.push({ place, before: label, now: labelOf(element) });
-    return { element, changes, reading };
+    return { element, name: labelOf(controlOf(element)), changes, reading };
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
@@ -351,8 +355,7 @@ export class Sight {
   }
 }
 
-export const sends = (pressed: EventTarget | null) =>
-  pressed instanceof Element && pressed.closest(INTERACTIVE)?.matches(SENDS) === true;
+export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
 
 /** Of a place in the page's tree. */
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];

@@ -7,6 +7,9 @@ export function controlsOnPage(): Element[] {
   return controls.filter((element) => (element.matches(INTERACTIVE) || isEditor(element)) && element.checkVisibility());
 }
 
+/** What a click there uses, such as the button around an icon. */
+export const controlOf = (element: Element) => element.closest(INTERACTIVE) ?? element;
+
 /** A field for a text with paragraphs, as a whole. A page that can be edited everywhere is none. */
 export function isEditor(element: Element): element is HTMLElement {
   return element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable;

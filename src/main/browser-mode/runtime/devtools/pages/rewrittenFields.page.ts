@@ -1,3 +1,4 @@
+import { controlOf } from "./controlsOnPage.page.ts";
 import { labelOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
@@ -43,7 +44,7 @@ export function noteSent(label: string, row: Element): void {
 export function rewrittenFields(pressed?: Element): [Element, KnownText][] {
   return [...filledTexts()].filter(([field, { text, sentBy }]) => {
     const now = shownTextOf(field);
-    const isSentAgain = pressed && labelOf(pressed) === sentBy && !isSameText(now, "");
+    const isSentAgain = pressed && labelOf(controlOf(pressed)) === sentBy && !isSameText(now, "");
     const matters = field !== pressed && (sentBy === undefined || isSentAgain);
     return matters && field.checkVisibility() && !isSameText(now, text);
   });
