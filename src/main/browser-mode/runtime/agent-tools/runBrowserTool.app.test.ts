@@ -650,6 +650,15 @@ test("what is typed above a list is to hold for its next row, too, though it has
   await expect(press(1)).rejects.toThrow('"value":"94.90"');
 });
 
+test("a quantity is counted up by buttons without a name, press by press", async () => {
+  const { ask, evaluate } = await onForm(`<input id="quantity"><button onclick="quantity.value--"></button>
+    <button onclick="quantity.value++"></button>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "3" });
+  for (const _ of "123") await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("quantity.value")).toBe("6");
+});
+
 test("what was told of a field further up holds up nothing after the next look", async () => {
   const { ask, evaluate } = await onForm(`<input id="amount"><script>did = []</script>
     <button style="position: absolute; top: 3000px" onclick="did.push(amount.value)">Refund</button>`);

@@ -29,10 +29,13 @@ export function filledTexts(): Map<Element, KnownText> {
   return texts;
 }
 
-/** It may be emptied at any time then. But what stands above a list is to hold for its next row, too. */
+/**
+ * It may be emptied at any time then. But what stands above a list is to hold for its next row, too. Buttons without a name,
+ * such as a plus and a minus, aren't known to do the same.
+ */
 export function noteSent(label: string, row: Element): void {
   for (const [field, known] of filledTexts()) {
-    if (!row.contains(field)) known.sentBy ??= label;
+    if (label && !row.contains(field)) known.sentBy ??= label;
     if (known.sentBy === undefined || !field.isConnected) filledTexts().delete(field);
   }
 }
