@@ -35,6 +35,7 @@ const RULES = ["request_user_waiting", "skill"];
 /** A turn's messages while they are written. Each change is stored and told in one step, so the two can't differ. */
 export class Transcript {
   #prose: { message: ChatMessage; part: TextPart | ThinkingPart } | undefined;
+  #lastMoment = "";
 
   constructor(
     private readonly turn: Turn,
@@ -125,7 +126,7 @@ export class Transcript {
   beginCall(toolCallId: string, toolName: string, args: object | null): void {
     this.endProse();
     const json = JSON.stringify(args);
-    const started = { toolCallId, status: "running", startedAt: this.outlets.timestamp() } as const;
+    const started = { toolCallId, status: "running", startedAt: this.#moment() } as const;
     const call = { partId: toolCallId, state: "input-streaming", toolName, arguments: json } as const;
     // What was said before a call is part of the work, however long it is. It keeps its place there.
     const work = this.#isAnswer(this.messages.at(-1)) ? this.#open(assistantMessageIdOf(this.turn.id)) : this.#work();
@@ -159,7 +160,7 @@ export class Transcript {
       ...(artifacts.length > 0 && { artifacts }),
       ...(output.ok && { presentation: presentationOf(output, shownAs) }),
     };
-    const ending = this.#endingOf(call);
+    const ending = this.#endingOf(call, this.#moment());
     const shown = { toolCallId, ok: output.ok, displayContent: displayContentOf(toolName, output), ...extras };
     const message = this.#change(call, { state: "output-available", status, ...ending });
     message.parts.splice(message.parts.indexOf(call) + 1, 0, {
@@ -271,8 +272,14 @@ export class Transcript {
     return message;
   }
 
-  #endingOf({ startedAt }: { startedAt?: string }) {
-    const endedAt = this.outlets.timestamp();
+  /** No call begins as another ends. So it's known what the model had read when it wrote one. */
+  #moment(): string {
+    const now = this.outlets.timestamp();
+    this.#lastMoment = now > this.#lastMoment ? now : new Date(Date.parse(this.#lastMoment) + 1).toISOString();
+    return this.#lastMoment;
+  }
+
+  #endingOf({ startedAt }: { startedAt?: string }, endedAt = this.outlets.timestamp()) {
     return { endedAt, durationMs: millisecondsBetween(startedAt ?? endedAt, endedAt) };
   }
 
