@@ -65,7 +65,12 @@ export function TemplateGroupChooserDialog(props: TemplateGroupChooserDialogProp
             value={name}
             placeholder={t("namePlaceholder")}
             onChange={({ target }) => setName(target.value)}
-            onKeyDown={(event) => event.key === "Enter" && !isComposingKey(event) && !isInstalling && confirm()}
+            onKeyDown={(event) => {
+              if (event.key !== "Enter" || isComposingKey(event)) return;
+              // Else the same press goes on to the button that gets the focus back, and opens this again.
+              event.preventDefault();
+              if (!isInstalling) confirm();
+            }}
           />
         </Field>
         <ul aria-label={t("selectGroup")} className="surface-frame max-h-60 overflow-y-auto rounded-md border p-1.5">
