@@ -691,7 +691,7 @@ test("a task that is made or changed later in a chat gets those of its files tha
     await window.answer(await window.run("Tell me that each morning", { sessionId }));
   }
   const { items } = await dataOf(window.control("cronTask", "list", {}));
-  expect(items.map(({ name, requestTemplate }) => [name, requestTemplate.data?.context?.files])).toEqual([
+  expect(items.map(({ name, requestTemplate }) => [name, requestTemplate?.data?.context?.files])).toEqual([
     ["create", files.slice(0, 1)],
     ["update", files.slice(0, 1)],
   ]);
