@@ -36,7 +36,7 @@ const NewTask = openRecord({
   name: nonBlankText,
   cron: z.string().nullable().describe("Five fields, in the user's time zone. Null: the task runs only when asked."),
   input: nonBlankText.describe(
-    "The instruction of each run, which sees nothing of this chat but the attached files that it names.",
+    "The instruction of each run, which sees nothing of this chat but the attached files whose paths it names.",
   ),
   requestedSkills: z
     .array(z.string())

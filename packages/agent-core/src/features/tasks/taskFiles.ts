@@ -21,7 +21,7 @@ export function withFilesNamed(
 ) {
   const named = store.inputFiles
     .ofSession(session.id)
-    .flatMap(({ fileName: name, filePath: path }) => (path && input?.includes(name) ? { name, path } : []));
+    .flatMap(({ fileName: name, filePath: path }) => (path && input?.includes(path) ? { name, path } : []));
   const files = uniqBy([...(data?.context?.files ?? []), ...named], ({ name, path }) => path ?? name);
   return { input, data: files.length > 0 ? { ...data, context: { ...data?.context, files } } : data };
 }

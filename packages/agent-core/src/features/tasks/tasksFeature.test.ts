@@ -680,10 +680,11 @@ test.each([
 });
 
 test("a task that is made or changed later in a chat gets those of its files that the instruction names", async () => {
-  const change = { action: "update", id: "", task: { input: "Sum up orders.csv" } };
+  const change = { action: "update", id: "", task: { input: "" } };
   const model = modelCalling(["cron", change]);
   const { home, window, create } = await agentWithTasks({ model });
-  const files = ["orders.csv", "photo.png"].map((name) => ({ name, path: join(home, name) }));
+  const files = ["new-orders.csv", "orders.csv"].map((name) => ({ name, path: join(home, name) }));
+  change.task.input = `Sum up ${files[0]?.path}`;
   const { sessionId } = await window.run("What do you see?", { data: { context: { files } } });
   change.id = (await create("hello")).id;
   for (const action of ["update", "create"]) {
