@@ -179,7 +179,13 @@ test("a refused name springs back, and a session archived in mid-answer takes a 
 
 test("a plan is edited in its tab, outlasts a failed save, and is carried out as edited", async () => {
   const { page } = await launch();
+  // The card comes where the message field was: a click that was meant for that approves nothing.
+  await page.evaluate(() => void document.documentElement.style.setProperty("--animate-settle", "settle 1000s"));
   await sendFromComposer(page, "plan");
+  await untilReads(page, CARD, "Yes, implement this plan");
+  await page.pressPointer();
+  await page.releasePointer();
+  await page.evaluate(() => void document.documentElement.style.removeProperty("--animate-settle"));
   await page.waitFor(APPROVE);
   const { items } = await page.call("agentAPI.chat.getSessionList", {});
   const { detail } = await page.call("agentAPI.chat.getSnapshot", items[0].sessionId);
