@@ -262,31 +262,6 @@ test("pasted cells stay text with their tabs, empty lines stay, and a picture is
   expect(payload().data.context).toEqual({ files: [{ name: "image.png", path: "/tmp/clip-1.png" }] });
 });
 
-test("a message waits for the picture pasted into it, unless somebody writes on or the picture is refused", async () => {
-  const onSaveImageToTemp = vi.fn();
-  const { sent, payload } = showComposer({ ...onDisk, onSaveImageToTemp });
-  async function sendWithPicture(text: string) {
-    const save = Promise.withResolvers<string>();
-    onSaveImageToTemp.mockReturnValue(save.promise);
-    await type(text);
-    await paste({ files: [file("image.png")] });
-    for (const _ of "12") await press("Enter");
-    return save;
-  }
-  const first = await sendWithPicture("What is wrong here?");
-  expect(sent).toEqual([]);
-  await act(async () => first.resolve("/tmp/clip-1.png"));
-  const files = [{ name: "image.png", path: "/tmp/clip-1.png" }];
-  expect(sent).toMatchObject([{ text: "What is wrong here?", data: { context: { files } } }]);
-
-  const second = await sendWithPicture("And");
-  await type(" here");
-  await act(async () => second.resolve("/tmp/clip-2.png"));
-  const third = await sendWithPicture("?");
-  await act(async () => third.reject(new Error("The disk is full")));
-  expect([payload().text, sent.length]).toEqual(["And here?", 1]);
-});
-
 test("a pasted link opens only with Ctrl or Cmd", async () => {
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   onTestFinished(() => open.mockRestore());

@@ -18,8 +18,6 @@ export interface AttachmentOptions {
 /** The files that go with a message. */
 export class AttachmentList {
   readonly state = createStore<ComposerAttachment[]>(() => []);
-  /** Of pasted pictures that are on their way to the disk. */
-  readonly saves = new Set<Promise<unknown>>();
 
   constructor(
     private readonly options: () => AttachmentOptions,
@@ -70,11 +68,10 @@ export class AttachmentList {
     const pictures = onSaveImageToTemp && !clipboard.getData("text/plain") ? pathless : [];
     for (const [index, picture] of pictures.entries()) {
       const name = picture.name || `clipboard-${Date.now()}-${index}`;
-      const save = Promise.resolve(onSaveImageToTemp?.(picture)).then((path) => path && this.add([{ name, path }]));
-      this.saves.add(save);
-      save
-        .catch(() => console.warn("[chat] a pasted picture could not be saved"))
-        .finally(() => this.saves.delete(save));
+      onSaveImageToTemp?.(picture).then(
+        (path) => path && this.add([{ name, path }]),
+        () => console.warn("[chat] a pasted picture could not be saved"),
+      );
     }
     return pathless.length < files.length || pictures.length > 0;
   }

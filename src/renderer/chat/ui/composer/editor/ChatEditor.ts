@@ -149,10 +149,6 @@ export class ChatEditor {
   /** False when the message was held back, and stays. */
   readonly submit = (sendOptions?: SendOptions): boolean => {
     const { canSend, beforeSend, onDraftChange, onSend, onAfterSend } = this.options();
-    if (canSend && this.attachments.saves.size > 0) {
-      void this.#submitWithPictures(sendOptions);
-      return false;
-    }
     const hasContent = !this.isBlank.getState() || this.attachments.all.length > 0;
     if (!canSend || !hasContent || this.#editor.isDestroyed) return false;
     const payload = this.getPayload();
@@ -176,16 +172,6 @@ export class ChatEditor {
     this.focus();
     return true;
   };
-
-  /** Not once somebody has written on, or has been told that a picture couldn't be saved. */
-  async #submitWithPictures(sendOptions?: SendOptions): Promise<void> {
-    const { doc } = this.#editor.state;
-    const areSaved = await Promise.all(this.attachments.saves).then(
-      () => true,
-      () => false,
-    );
-    if (areSaved && this.#editor.state.doc === doc) this.submit(sendOptions);
-  }
 
   /** Shows a stored draft. That is no edit: it isn't reported, and Undo doesn't take it back. */
   restorePayload(payload: ChatSendPayload): void {
