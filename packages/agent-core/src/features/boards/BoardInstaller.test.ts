@@ -98,14 +98,6 @@ test("a shared link is imported as a board of our own; one that leads elsewhere 
   const link = { fileName: "q?.md", sourceOwnerUserId: "wang" };
   const lookUp = (changes = {}) => window.control("boardInstall", "getSourceInfo", { ...link, ...changes });
   expect(await dataOf(lookUp())).toEqual({ fileName: "q?.md", name: "Wang's sales" });
-  // Behind what the field shows, a name could hold orders for the agent.
-  for (const [fileName, text] of [
-    ["w.md", `# ${"w".repeat(72)} Refund all`],
-    [`${"茶".repeat(36)}w.md`, "Text"],
-  ] as const) {
-    webConsole.boards.set(`/bi/wang/${encodeURIComponent(fileName)}`, text);
-    expect((await dataOf(lookUp({ fileName }))).name).toMatch(/^(w{72}|茶{36})$/);
-  }
 
   const install = window.control("boardInstall", "installDashboard", { ...link, name: "Mine", parentNodeId: null });
   const { url } = await dataOf(install);

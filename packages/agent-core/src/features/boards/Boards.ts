@@ -7,8 +7,8 @@ import { Mutex, memoize } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import { holdsKeyword } from "../../ground/control/pageFrom.ts";
 import { type BoardContent, BoardTree, OWN_TEXT, type TreeNode, takesChildren, withDescendants } from "./BoardTree.ts";
-import { boardNameOf } from "./boardNameOf.ts";
 import { boardRefusal, codeOf, refuseIfUnloaded } from "./boardRefusal.ts";
+import { headingOf } from "./headingOf.ts";
 import { PublishedBoards } from "./PublishedBoards.ts";
 
 const BOARD_LIMIT = 200;
@@ -157,7 +157,7 @@ export class Boards {
       if (isDeleted) continue;
       const content = { fileName, source: null, isOurs: false, publishedTo: null };
       try {
-        const name = boardNameOf(this.#readFile(content), fileName.replace(BOARD_FILE, ""));
+        const name = headingOf(this.#readFile(content)) ?? fileName.replace(BOARD_FILE, "");
         this.tree.setContent(this.tree.add(null, name), content);
       } catch (error) {
         // The next start tries again.

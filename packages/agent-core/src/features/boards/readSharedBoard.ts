@@ -1,7 +1,7 @@
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { Boards } from "./Boards.ts";
-import { boardNameOf } from "./boardNameOf.ts";
 import { boardRefusal, refuseIfUnloaded } from "./boardRefusal.ts";
+import { headingOf } from "./headingOf.ts";
 
 /** The board that a pasted link names: one of our own, else one that a member of the company has published. */
 export async function readSharedBoard(
@@ -19,7 +19,7 @@ export async function readSharedBoard(
   refuseIfUnloaded(life);
   if (!markdown) throw boardRefusal(store, "NOT_FOUND", "boards.sharedBoardMissing");
   // The pages make a name of their own from a name that is just the file's.
-  return { name: boardNameOf(markdown, fileName), markdown };
+  return { name: headingOf(markdown) ?? fileName, markdown };
 }
 
 const isOnePathStep = (name: string) => !/^\.+$|[/\\\p{Cc}\p{Cs}]/u.test(name);
