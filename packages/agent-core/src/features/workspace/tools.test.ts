@@ -12,7 +12,7 @@ import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import type { TestWindow } from "../../testing/index.ts";
-import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent, taskIn } from "../../testing/testAgent.fixture.ts";
 
 const inProject = (projectPath: string): Partial<ChatRequestMessage> => ({
   data: { project: { projectId: "p", projectName: "Project", projectPath, bindingMode: "explicit" } },
@@ -210,6 +210,16 @@ test("a file elsewhere is asked about once for all its pieces, whatever the lang
   await window.control("preference", "update", { uiLocale: "zh-Hans" });
   expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
   expect(outputsIn(window).filter(({ ok }) => ok)).toHaveLength(4);
+});
+
+test("a file that a task's instruction names is asked about once for all its runs", async () => {
+  const path = join(freshHome(), "stock.csv");
+  writeFileSync(path, "sku,units\n");
+  const { window } = await signedInAgent({ model: modelCalling(["read", { path }]) });
+  const { id, runOnce } = await taskIn(window, `What is out of stock in ${path}?`);
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  await window.control("cronTask", "update", { id, requestTemplate: { input: "Count the orders" } });
+  expect(await runOnce()).toBe("waiting");
 });
 
 test("~/ is the home folder", async () => {

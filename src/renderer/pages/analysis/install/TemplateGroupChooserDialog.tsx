@@ -71,6 +71,7 @@ export function TemplateGroupChooserDialog(props: TemplateGroupChooserDialogProp
             onChange={({ target }) => setName(target.value.replace(/[\r\n]+/g, " "))}
             onKeyDown={(event) => {
               if (event.key !== "Enter" || isComposingKey(event)) return;
+              // Else the same press goes on to the button that gets the focus back, and opens this again.
               event.preventDefault();
               if (!isInstalling) confirm();
             }}
