@@ -104,7 +104,7 @@ test("an application's new skills are fetched, and then work; its accounts and d
   await clickOn(page, "BI reports");
   await page.movePointer(BOARD);
   await pressControl(page, "Install", BOARD);
-  await page.waitFor(`${DIALOG} input:focus`);
+  await page.waitFor(`${DIALOG} textarea:focus`);
   // The press mustn't go on to the button that gets the focus back: that would ask for a second board.
   await page.press("Enter");
   await untilReads(page, SHOWN_TAB, "Vendor sales");
