@@ -82,6 +82,9 @@ async function pressAndRelease(
     if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextRelease");
   }
   if (await isHeldBack?.()) {
+    // Whatever counts on for as long as a button is held has to learn that it no longer is.
+    const release = { type: "mouseReleased", ...press, x: -1, y: -1 };
+    await sendInput(connection, "Input.dispatchMouseEvent", release, sessionId);
     throw new CdpError(
       "EVALUATE_FAILED",
       `the press has changed what you filled in to ${JSON.stringify(rewritten)}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
