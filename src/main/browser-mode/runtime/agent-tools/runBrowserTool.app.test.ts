@@ -573,6 +573,16 @@ test("a field that holds another text once it is left is told with the next text
   expect(await type(1, "21")).toEqual({ value: "21" });
 });
 
+test("a button is clicked though it moves up as its field is left, and a message goes", async () => {
+  const { ask, evaluate } =
+    await onForm(`<input id="field" onblur="message.remove()"><p id="message">A title is needed</p>
+    <div><button onclick="document.title = field.value">Save</button></div>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Mug" });
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("document.title")).toBe("Mug");
+});
+
 test("a button that counts for as long as it is held stops when its click is held back", async () => {
   const { ask, evaluate } = await onForm(`<input id="field"><button>+</button><script>
     let counting;

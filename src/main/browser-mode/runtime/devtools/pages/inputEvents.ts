@@ -3,7 +3,13 @@ import { CdpError } from "../connection/CdpError.ts";
 import { type CdpFields, readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
-import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript, RewrittenAnswer } from "./pageScripts.ts";
+import {
+  FieldContentAnswer,
+  PreparedFieldAnswer,
+  PressedAnswer,
+  pageActionScript,
+  RewrittenAnswer,
+} from "./pageScripts.ts";
 import type { Point, RewrittenField } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
@@ -70,14 +76,17 @@ async function pressAndRelease(
 ) {
   const opensTab = pageActionScript("opensTabAt", press);
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
+  let place: Point = press;
   let rewritten: RewrittenField[] = [];
   let isHeldBack: (() => Promise<boolean>) | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
-    await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
+    await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...place, modifiers }, sessionId);
     if (type === "mouseReleased") continue;
     // Now the fields are left, and the page hasn't handled the click, which may send them.
-    rewritten = await tellRewritten(connection, sessionId);
+    const expression = pageActionScript("tellPressed", press);
+    const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
+    ({ rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, ...place });
     // What has emptied itself may have been sent already.
     if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextRelease");
   }

@@ -58,6 +58,11 @@ export default {
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 
+  tellPressed: (point) => ({
+    ...(Sight.latest?.followed(point) ?? point),
+    rewritten: tellRewritten(Sight.latest?.step),
+  }),
+
   missesNextRelease: () => missesNext("release", (target) => !sends(target)),
 
   async prepareField(index, text, isPress) {

@@ -100,6 +100,8 @@ export interface PageActions {
   endGuard(): void;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
+  /** After a press there: where that point of the button lies by now, and the fields that hold another text. */
+  tellPressed(point: Point): Point & { rewritten: RewrittenField[] };
   /** Keeps the rest of the press from a button that may send what the fields hold. */
   missesNextRelease(): Promise<boolean>;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */

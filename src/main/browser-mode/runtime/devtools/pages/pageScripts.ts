@@ -26,6 +26,8 @@ export const RewrittenAnswer = z.array(
   openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }),
 );
 
+export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: RewrittenAnswer });
+
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
   openRecord({ expected: z.string(), isFilled: z.boolean() }),
