@@ -205,6 +205,14 @@ describe("a point of presence", () => {
     expect(warnings()).toMatchObject([[expect.any(String), { networkStage: "route_connect", statusCode: 502 }]]);
   });
 
+  test("that refuses a token which has ended is asked again with the new one", async () => {
+    const renewToken = async () => void proxies.update("s1", { ...pop, token: "second" });
+    const answer = (socket: Socket) => (heads.length > 1 ? echo(socket) : socket.write("HTTP/1.1 407 No\r\n\r\n"));
+    const { proxies, pop, tunnelTo, heads } = await startProxy({ renewToken }, answer);
+    await tunnelTo("shop.example:443").hasReceived(ESTABLISHED);
+    expect(heads[1]).toContain("Bearer second");
+  });
+
   test.each(["pop.example", "other.localhost"])("at %s whose certificate doesn't hold gets no token", async (host) => {
     const { proxies, pop, tunnelTo, heads } = await startProxy({ popResolver: resolvingTo("127.0.0.1") });
     proxies.update("s1", { ...pop, host });

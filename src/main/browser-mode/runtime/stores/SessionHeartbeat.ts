@@ -21,6 +21,7 @@ const TOKEN_MARGIN_MS = 300_000;
  */
 export class SessionHeartbeat {
   private timer: NodeJS.Timeout | undefined;
+  private refreshing: Promise<void> | undefined;
 
   constructor(
     private readonly parts: Pick<StoreParts, "management" | "proxyManager" | "logBrowserMode" | "heartbeatIntervalMs">,
@@ -33,8 +34,15 @@ export class SessionHeartbeat {
     this.schedule();
   }
 
-  /** Never fails. */
-  async refreshProxyTokenIfNeeded(): Promise<void> {
+  /** Never fails. All who ask meanwhile share one call. */
+  refreshProxyTokenIfNeeded(): Promise<void> {
+    this.refreshing ??= this.refreshProxyToken().finally(() => {
+      this.refreshing = undefined;
+    });
+    return this.refreshing;
+  }
+
+  private async refreshProxyToken(): Promise<void> {
     const { storeId, session, underItsCompany } = this.store;
     const { sessionId, envId, proxyTokenExpiresAt } = session;
     const { management } = this.parts;
