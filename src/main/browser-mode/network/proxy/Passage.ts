@@ -17,7 +17,9 @@ export interface StoreRoad {
   readonly lifecycleId?: string;
   /** Replaced when the token is renewed. */
   pop: PopEndpoint;
-  renewToken?(): Promise<unknown>;
+  renewToken?(storeId: string): Promise<unknown>;
+  /** Once for each token: whoever can't renew it now isn't asked again at every request. */
+  renewal?: Promise<unknown>;
   getRouting(): RoutingSnapshot;
   readonly upstreams: Upstreams;
   readonly trafficLog: TrafficLog;
@@ -71,7 +73,10 @@ export class Passage {
       return await road.upstreams.openThroughPop(target, pop, signal);
     } catch (error) {
       if (!(error instanceof ProxyError) || error.statusCode !== 407) throw error;
-      await raceWithSignal(road.renewToken?.(), signal);
+      if (road.pop === pop) {
+        road.renewal ??= road.renewToken?.(road.storeId);
+        await raceWithSignal(road.renewal, signal);
+      }
       if (road.pop === pop) throw error;
       return road.upstreams.openThroughPop(target, road.pop, signal);
     }

@@ -205,12 +205,16 @@ describe("a point of presence", () => {
     expect(warnings()).toMatchObject([[expect.any(String), { networkStage: "route_connect", statusCode: 502 }]]);
   });
 
-  test("that refuses a token which has ended is asked again with the new one", async () => {
-    const renewToken = async () => void proxies.update("s1", { ...pop, token: "second" });
-    const answer = (socket: Socket) => (heads.length > 1 ? echo(socket) : socket.write("HTTP/1.1 407 No\r\n\r\n"));
-    const { proxies, pop, tunnelTo, heads } = await startProxy({ renewToken }, answer);
+  test("that refuses a token which has ended is asked again with the new one, for which we ask once", async () => {
+    const renewToken = vi.fn(async (_storeId: string) => {});
+    const { proxies, pop, tunnelTo, heads } = await startProxy({ renewToken }, (socket) =>
+      heads.at(-1)?.includes("Bearer new") ? echo(socket) : socket.write("HTTP/1.1 407 No\r\n\r\n"),
+    );
+    for (const _ of [1, 2]) expect(await tunnelTo("shop.example:443").all).toBe(BAD_GATEWAY);
+    expect(renewToken.mock.calls).toEqual([["s1"]]);
+    proxies.update("s1", { ...pop, token: "ended, too" });
+    renewToken.mockImplementation(async () => void proxies.update("s1", { ...pop, token: "new" }));
     await tunnelTo("shop.example:443").hasReceived(ESTABLISHED);
-    expect(heads[1]).toContain("Bearer second");
   });
 
   test.each(["pop.example", "other.localhost"])("at %s whose certificate doesn't hold gets no token", async (host) => {

@@ -12,7 +12,7 @@ export interface ProxyManagerOptions extends UpstreamOptions {
   /** With 0, the system picks the port. */
   nextPort(): number;
   /** Asked when a point of presence refuses a store's token. Whoever has a newer one then calls `update`. */
-  renewToken?(): Promise<unknown>;
+  renewToken?(storeId: string): Promise<unknown>;
 }
 
 /** Asked at every request, or fixed. Without any, everything goes through the point of presence. */
@@ -53,6 +53,7 @@ export class ProxyManager {
     const proxy = this.#proxies.get(storeId);
     if (!proxy) return false;
     proxy.road.pop = pop;
+    proxy.road.renewal = undefined;
     const details = { popHost: pop.host, popPort: pop.port };
     this.options.logBrowserMode("log", `[browser-mode/proxy] env ${storeId} token refreshed`, details);
     return true;

@@ -21,11 +21,10 @@ const TOKEN_MARGIN_MS = 300_000;
  */
 export class SessionHeartbeat {
   private timer: NodeJS.Timeout | undefined;
-  private refreshing: Promise<void> | undefined;
 
   constructor(
     private readonly parts: Pick<StoreParts, "management" | "proxyManager" | "logBrowserMode" | "heartbeatIntervalMs">,
-    private readonly store: OpenStore,
+    readonly store: OpenStore,
     private readonly owner: HeartbeatOwner,
   ) {}
 
@@ -34,15 +33,8 @@ export class SessionHeartbeat {
     this.schedule();
   }
 
-  /** Never fails. All who ask meanwhile share one call. */
-  refreshProxyTokenIfNeeded(): Promise<void> {
-    this.refreshing ??= this.refreshProxyToken().finally(() => {
-      this.refreshing = undefined;
-    });
-    return this.refreshing;
-  }
-
-  private async refreshProxyToken(): Promise<void> {
+  /** Never fails. */
+  async refreshProxyTokenIfNeeded(): Promise<void> {
     const { storeId, session, underItsCompany } = this.store;
     const { sessionId, envId, proxyTokenExpiresAt } = session;
     const { management } = this.parts;
