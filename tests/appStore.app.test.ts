@@ -5,12 +5,15 @@ import { MESSAGE_FIELD } from "./composerInWindow.ts";
 import { hiddenStops } from "./hiddenStops.ts";
 import { logOut, openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
-import { launchWithPanel, sendInNewSession, THREAD, textOf, untilReads } from "./panelInWindow.ts";
+import { launchWithPanel, SHOWN_TAB, sendInNewSession, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
+import { pressControl } from "./threadInWindow.ts";
 
 const launch = shareKorvane({ signIn: true }, launchWithPanel);
 
 const STORE = "[data-slot=app-store]";
+const DIALOG = "[data-slot=dialog-popup]";
+const BOARD = "article[data-template=vendor-sales]";
 const SEARCH = `${STORE} input`;
 
 const detail = (appCode: string) => `[data-application=${appCode}]`;
@@ -97,6 +100,15 @@ test("an application's new skills are fetched, and then work; its accounts and d
   await page.click(useInChat);
   await untilReads(page, MESSAGE_FIELD, "/vc-order-review");
   expect(await accessibilityFaults(page, vendor)).toEqual([]);
+
+  await clickOn(page, "BI reports");
+  await page.movePointer(BOARD);
+  await pressControl(page, "Install", BOARD);
+  await page.waitFor(`${DIALOG} textarea:focus`);
+  // The press mustn't go on to the button that gets the focus back: that would ask for a second board.
+  await page.press("Enter");
+  await untilReads(page, SHOWN_TAB, "Vendor sales");
+  expect(await page.evaluate((dialog: string) => document.querySelector(dialog) === null, DIALOG)).toBe(true);
 
   const ads = await openApplication(page, "AMAZON_ADS");
   await untilReads(page, ads, "expired");

@@ -307,7 +307,11 @@ test("templates are looked at, sent to two groups and installed while the person
   await page.press("Control+v");
   await page.press("Enter");
   await untilShown(page, "Install template");
-  await page.click(`${DIALOG} input`);
+  await page.click(`${DIALOG} textarea`);
+  await page.press("Control+a");
+  await page.type("A long name that somebody else has given this board ".repeat(3));
+  const isInSight = () => [...document.querySelectorAll("textarea")].every((it) => it.scrollHeight <= it.clientHeight);
+  expect(await page.evaluate(isInSight)).toBe(true);
   await page.press("Control+a");
   await page.type("My overview");
   await clickOn(page, "Confirm");

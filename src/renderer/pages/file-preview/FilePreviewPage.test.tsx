@@ -2,6 +2,7 @@ import { act, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { useEndedTurns } from "../../files/useEndedTurns.ts";
 import { buildTabInput } from "../../workbench/open/buildTabInput.ts";
+import { openFilePreview } from "../../workbench/open/openFilePreview.ts";
 import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { FilePreviewPage } from "./FilePreviewPage.tsx";
 
@@ -28,6 +29,20 @@ test("a file that no tab can show is handed to the system once, and its tab clos
   expect(workspaceTabs().tabs).toHaveLength(1);
   await waitFor(() => expect(workspaceTabs().tabs).toEqual([]));
   expect(openFile.mock.calls).toEqual([[path]]);
+});
+
+test("a file that comes after a link has opened its tab is only shown in its folder", async () => {
+  const stat = vi
+    .fn<() => Promise<object>>(external)
+    .mockResolvedValueOnce({ status: "not-found", path, fileName: "deck.pptx" });
+  const shell = { openFile: vi.fn(async () => ""), showItemInFolder: vi.fn(async () => {}) };
+  vi.stubGlobal("filePreviewAPI", { stat });
+  vi.stubGlobal("desktopAPI", { shell });
+  await openFilePreview({ path, workspaceOrigin: { type: "deeplink" } });
+  expect(workspaceTabs().tabs).toHaveLength(1);
+  render(<FilePreviewPage path={path} />);
+  await waitFor(() => expect(workspaceTabs().tabs).toEqual([]));
+  expect([shell.openFile.mock.calls, shell.showItemInFolder.mock.calls]).toEqual([[], [[path]]]);
 });
 
 test.each([

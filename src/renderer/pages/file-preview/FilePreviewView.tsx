@@ -33,7 +33,7 @@ export function FilePreviewView({ path, startingStat, positionsIn }: FilePreview
   const positions = positionsIn(version, visit);
   if (stat.status === "not-found") return <FileNotFound />;
   if (stat.openDisposition === "external" || stat.renderStrategy === "unsupported")
-    return <HandOverToSystem path={stat.resolvedPath} tabPath={path} />;
+    return <HandOverToSystem path={path} />;
   return (
     <div className="flex h-full flex-col">
       <FilePreviewHeader stat={stat} />

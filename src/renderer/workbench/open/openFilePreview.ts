@@ -22,6 +22,7 @@ let requestCount = 0;
 /** Shows a file in a tab, or hands it to the system. Rejects when neither works: see `showFileOpenFailure`. */
 export async function openFilePreview(request: FilePreviewRequest): Promise<void> {
   const { openedBy = "direct-local", workspaceOrigin } = request;
+  const isByLink = workspaceOrigin !== undefined;
   const path = request.path.replaceAll("\\", "/");
   const requestNumber = ++requestCount;
   const { session } = getAppState();
@@ -29,20 +30,22 @@ export async function openFilePreview(request: FilePreviewRequest): Promise<void
   if (session !== getAppState().session) return;
 
   if (stat.status === "ready" && stat.openDisposition === "external") {
-    // Any web page can send a link, and must not start a program on this machine with it.
-    if (workspaceOrigin) await window.desktopAPI.shell.showItemInFolder(stat.resolvedPath);
-    else await openWithSystem(stat.resolvedPath);
-    return;
+    return leaveToSystem(stat.resolvedPath, isByLink);
   }
   const input = {
     ...buildTabInput({ kind: "file-preview", params: { path } }),
     origin: workspaceOrigin ?? { type: "file", openedBy },
     title: stat.fileName,
     icon: fileIconKey(stat),
-    payload: { path: stat.status === "ready" ? stat.resolvedPath : stat.path, initialStat: stat },
+    payload: { path: stat.status === "ready" ? stat.resolvedPath : stat.path, initialStat: stat, isByLink },
   };
   // Of several files asked for at once, the last one comes to the front.
   openTabInput(input, "system", { activate: requestNumber === requestCount });
+}
+
+/** Any web page can send a link, and must not start a program on this machine with it. */
+export function leaveToSystem(path: string, isByLink: boolean): Promise<void> {
+  return isByLink ? window.desktopAPI.shell.showItemInFolder(path) : openWithSystem(path);
 }
 
 /** For `openFilePreview(…).catch(showFileOpenFailure)`. */

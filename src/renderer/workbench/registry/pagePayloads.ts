@@ -18,7 +18,7 @@ export interface PagePayloads {
   "workhub/finance-management": undefined;
   "error/403": undefined;
   "error/404": undefined;
-  "file-preview": { path: string; initialStat?: FilePreviewStat };
+  "file-preview": { path: string; initialStat?: FilePreviewStat; isByLink?: boolean };
   "tool-panel": { sessionId: string; sessionTitle?: string; focusToolCallId?: string; focusRequestId?: string };
   "action-approval": ActionApprovalTabPayload;
   "action-results": ActionResultsTabPayload;

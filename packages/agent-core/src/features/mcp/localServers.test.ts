@@ -293,8 +293,10 @@ test("an import takes what it can, and keeps no secret in the clear", async () =
     asking: { url: "https://a.example", headers: { key: `$\{input:key}` } },
     resting: { url: "http://127.0.0.1:9/sse", headers: { "X-Key": SECRET }, disabled: true },
   };
-  const { asked, data } = await setUp("import", { format: "vscode", config: { servers } });
+  const { asked, card, data } = await setUp("import", { format: "vscode", config: { servers } });
   expect(asked).toContain("SHOP_KEY, PORT");
+  // Where several targets differ, their card would leave the commands out.
+  expect(card.content).toHaveLength(1);
   expect(data.items).toMatchObject([
     { sourceName: "token-shop", status: "accepted" },
     { status: "already_installed" },

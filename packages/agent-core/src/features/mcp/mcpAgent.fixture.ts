@@ -37,7 +37,7 @@ export async function mcpAgent(options: Partial<TestAgentOptions> = {}) {
     const result = parts.find((part) => part.type === "tool-result");
     const input = parts.find((part) => part.type === "tool-call")?.input;
     const asked = card?.content?.flatMap(({ targetItemList }) => targetItemList ?? []).map((row) => row.itemValue);
-    return { ...Object(result?.output), asked, input };
+    return { ...Object(result?.output), asked, input, card };
   }
 
   async function setUp(action: string, details: object = {}, actionId?: string) {

@@ -27,6 +27,7 @@ import {
   writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
+import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, isGitsOwn, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
@@ -55,7 +56,11 @@ export const fileTools = (): Tool[] => [
       const found = () => statsOfFile(path, tellsNames(scope, path)).catch(sayIfMissing(scope, path));
       return {
         operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
-        work: async () => read(scope.run, path, await found(), { offset, length }),
+        async work() {
+          const leave = leaveToRead(path);
+          noteLeaveInTask(leave, leave, scope);
+          return read(scope.run, path, await found(), { offset, length });
+        },
       };
     },
   }),
@@ -239,14 +244,22 @@ function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: stri
 }
 
 function outsideRead(scope: ToolScope, path: string): Operation | undefined {
-  if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
-  const { say } = scope.run;
+  const { run } = scope;
+  const grant = leaveToRead(path);
+  if (!needsApproval(reachForReading(scope, path), scope, path) || hasLeaveInTask(grant, run)) return undefined;
+  const { say } = run;
   const target = realPathOf(path);
   const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
-  // From then on the file is one that the user has given, so that its other pieces raise no question.
-  const leave = { allowLabel: say("workspace.allowFile"), grant: `read ${target}` };
-  return toBeAllowed("leaveWorkspace", "ours", scope, { ...shown, ...leave });
+  return toBeAllowed("leaveWorkspace", "ours", scope, {
+    ...shown,
+    // From then on the file is one that the user has given, so that its other pieces raise no question.
+    allowLabel: say("workspace.allowFile"),
+    grant,
+    ...(taskOf(run) && { widerLeave: { actionId: grant, label: say("tasks.allowInTask") } }),
+  });
 }
+
+const leaveToRead = (path: string) => `read ${realPathOf(path)}`;
 
 function outsideWrite(
   scope: ToolScope,

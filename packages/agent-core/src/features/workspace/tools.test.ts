@@ -12,7 +12,7 @@ import { UPDATE_CAMPAIGN } from "../../scripted/playedServiceTools.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
 import type { TestWindow } from "../../testing/index.ts";
-import { companyFolderIn, freshHome, modelCalling, signedInAgent } from "../../testing/testAgent.fixture.ts";
+import { companyFolderIn, freshHome, modelCalling, signedInAgent, taskIn } from "../../testing/testAgent.fixture.ts";
 
 const inProject = (projectPath: string): Partial<ChatRequestMessage> => ({
   data: { project: { projectId: "p", projectName: "Project", projectPath, bindingMode: "explicit" } },
@@ -212,6 +212,16 @@ test("a file elsewhere is asked about once for all its pieces, whatever the lang
   expect(outputsIn(window).filter(({ ok }) => ok)).toHaveLength(4);
 });
 
+test("a file that a task's instruction names is asked about once for all its runs", async () => {
+  const path = join(freshHome(), "stock.csv");
+  writeFileSync(path, "sku,units\n");
+  const { window } = await signedInAgent({ model: modelCalling(["read", { path }]) });
+  const { id, runOnce } = await taskIn(window, `What is out of stock in ${path}?`);
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  await window.control("cronTask", "update", { id, requestTemplate: { input: "Count the orders" } });
+  expect(await runOnce()).toBe("waiting");
+});
+
 test("~/ is the home folder", async () => {
   const home = freshHome();
   vi.stubEnv("HOME", home);
@@ -382,6 +392,27 @@ test("what a sub-agent has said before it fails reaches the agent that waits for
   const { window } = await signedInAgent({ model });
   await window.run("go");
   expect(outputsIn(window)).toMatchObject([{ data: { content: "Oak lamp, €12.50" }, errorText: "Too long" }]);
+});
+
+test("what a sub-agent had noted when the user stopped it reaches the agent that waited for it", async () => {
+  const model = modelCalling(["spawn_agent", { description: "List the lamps" }]);
+  const { respond } = model;
+  const helper = new EventEmitter();
+  const isAtWork = once(helper, "reads on");
+  model.respond = async function* (input, signal) {
+    if (!input.chatFolder) return yield* respond.call(model, input, signal);
+    if (input.messages.at(-1)?.role !== "user") {
+      helper.emit("reads on");
+      await once(signal, "abort");
+    }
+    yield { kind: "text", delta: "Oak lamp, €12.50", final: false };
+    yield call("read", { path: "lamps.csv" });
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId: id } = await window.send("go");
+  await isAtWork;
+  await window.control("session", "stop", { id });
+  expect(outputsIn(window).at(-1)).toMatchObject({ data: { status: "interrupted", content: "Oak lamp, €12.50" } });
 });
 
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {

@@ -21,6 +21,7 @@ test.each([
 
 test.each([
   [{ name: "Sales", fileName: "x--1a2b3c4d.md" }, "Sales"],
+  [{ name: "Sales\u2003\u2003of\u{e0041}", fileName: "x.md" }, "Sales of‹U+E0041›"],
   [{ name: "weekly--1a2b3c.MD", fileName: "weekly--1a2b3c.MD " }, "weekly"],
   [{ name: "a-o1234-kvabcd--12ef.md", fileName: "a-o1234-kvabcd--12ef.md" }, "a"],
 ])("%j is imported as %s", (source, name) => {

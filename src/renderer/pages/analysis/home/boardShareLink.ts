@@ -1,3 +1,5 @@
+import { showHiddenMarks } from "../../../chat/ui/thread/approvals/honestText.ts";
+
 export interface SharedBoard {
   sourceOwnerUserId: string;
   fileName: string;
@@ -22,9 +24,13 @@ function decoded(piece: string): string {
   }
 }
 
-/** A board without a title of its own is known by its file, whose name ends with marks that say nothing to people. */
+/**
+ * A board without a title of its own is known by its file, whose name ends with marks that say nothing to people. The agent
+ * takes a board's name for the user's own word, so nothing in it may be out of their sight.
+ */
 export function defaultImportName({ name, fileName }: { name: string; fileName: string }): string {
-  if (name.trim() !== fileName.trim()) return name.trim();
+  const shown = showHiddenMarks(name).replace(/\s+/g, " ").trim();
+  if (name.trim() !== fileName.trim()) return shown;
   const marks = [/\.md$/i, /--[\da-f]{4,8}$/i, /-kv[\da-f]{4}$/i, /-o[\da-f]{4}$/i];
-  return marks.reduce((text, mark) => text.replace(mark, ""), fileName.trim());
+  return marks.reduce((text, mark) => text.replace(mark, ""), shown);
 }

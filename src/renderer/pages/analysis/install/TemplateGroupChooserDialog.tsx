@@ -4,7 +4,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Field, FieldLabel } from "../../../ui-kit/controls/Field.tsx";
-import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { isComposingKey } from "../../../ui-kit/isComposingKey.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
@@ -60,12 +60,21 @@ export function TemplateGroupChooserDialog(props: TemplateGroupChooserDialogProp
       <div className="flex flex-col gap-5 pt-2 text-foreground">
         <Field>
           <FieldLabel htmlFor={nameId}>{t("nameLabel")}</FieldLabel>
-          <Input
+          {/* It grows: others may have written the name. */}
+          <Textarea
             id={nameId}
             value={name}
+            rows={1}
+            resizable={false}
+            className="field-sizing-content min-h-9 py-1.75"
             placeholder={t("namePlaceholder")}
-            onChange={({ target }) => setName(target.value)}
-            onKeyDown={(event) => event.key === "Enter" && !isComposingKey(event) && !isInstalling && confirm()}
+            onChange={({ target }) => setName(target.value.replace(/[\r\n]+/g, " "))}
+            onKeyDown={(event) => {
+              if (event.key !== "Enter" || isComposingKey(event)) return;
+              // Else the same press goes on to the button that gets the focus back, and opens this again.
+              event.preventDefault();
+              if (!isInstalling) confirm();
+            }}
           />
         </Field>
         <ul aria-label={t("selectGroup")} className="surface-frame max-h-60 overflow-y-auto rounded-md border p-1.5">

@@ -45,8 +45,14 @@ export function approvalOf(servers: Reach[], scope: ToolScope): Operation | unde
   const title = servers.some(({ transport }) => transport.kind === "stdio")
     ? say("mcp.runServerHere")
     : say("mcp.connectToAddress");
-  const targets = servers.flatMap((server) => operationOn(title, server.name ?? "MCP", rowsOf(server, say)).targets);
-  return toBeAllowed("leaveWorkspace", "ours", scope, { title, targets });
+  const names = servers.map(({ name = "MCP" }) => name);
+  // As one target: of several, a card shows only what they have in common.
+  const rows = servers.flatMap((server, place) =>
+    rowsOf(server, say).map(([key, label, value]): Row => {
+      return [key, servers.length > 1 ? `${label}: ${names[place]}` : label, value];
+    }),
+  );
+  return toBeAllowed("leaveWorkspace", "ours", scope, operationOn(title, names.join(", "), rows));
 }
 
 function rowsOf({ transport, authentication }: Reach, say: Wording) {
