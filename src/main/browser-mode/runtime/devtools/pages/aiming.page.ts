@@ -1,4 +1,5 @@
 import { centreOf } from "./centreOf.page.ts";
+import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 
@@ -24,7 +25,7 @@ export function aimAt(element: Element, index: number): Point {
 }
 
 /** A wrapped link has a box for each line. */
-function freePointOf(element: Element): Point | undefined {
+export function freePointOf(element: Element): Point | undefined {
   const points = [...element.getClientRects()].flatMap(({ left, top, width, height }) =>
     SHARES.flatMap((down) =>
       SHARES.map((across) => ({ x: Math.round(left + width * across), y: Math.round(top + height * down) })),
@@ -35,5 +36,14 @@ function freePointOf(element: Element): Point | undefined {
 
 /** A styled checkbox lies under its label, which passes the click on. */
 export function reaches(hit: EventTarget | null, element: Element): boolean {
-  return hit instanceof Element && (element.contains(hit) || hit.closest("label")?.control === element);
+  if (!(hit instanceof Element)) return false;
+  return element.contains(hit) || hit.closest("label")?.control === element || isDrawnOver(element, hit);
+}
+
+/** Such as the text that is chosen: both lie in a part of the page that has no other control. */
+function isDrawnOver(field: Element, hit: Element): boolean {
+  if (!field.matches("input")) return false;
+  let around = field.parentElement;
+  while (around && !around.contains(hit)) around = around.parentElement;
+  return around?.querySelectorAll(INTERACTIVE).length === 1;
 }

@@ -1,5 +1,7 @@
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox", "option"];
-export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
+/** Of lists that a page draws itself. The roles of their options may stand in a copy for screen readers. */
+const DRAWN_OPTIONS = '[role="menuitemcheckbox"], div[aria-selected]:not([role])';
+export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}, ${DRAWN_OPTIONS}`;
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
