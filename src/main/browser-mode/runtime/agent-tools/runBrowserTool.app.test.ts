@@ -583,18 +583,18 @@ test("a button is clicked though it moves up as its field is left, and a message
   expect(await evaluate("document.title")).toBe("Mug");
 });
 
-test("a button that counts for as long as it is held stops when its click is held back", async () => {
-  const { ask, evaluate } = await onForm(`<input id="field"><button>+</button><script>
+test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
+  const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
     let counting;
     document.querySelector("button").onmousedown = () => (field.value++, (counting = setInterval(() => field.value++, 50)));
-    document.onmouseup = () => clearInterval(counting);
+    document.onmouseup = ({ target }) => (clearInterval(counting), (popover.hidden = !popover.contains(target)));
   </script>`);
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "2" });
   await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("held back");
   const count = await evaluate("field.value");
   await pause(200);
-  expect(await evaluate("field.value")).toBe(count);
+  expect(await evaluate("[field.value, popover.hidden]")).toEqual([count, false]);
 });
 
 test("an amount that the page calculates anew is told by the choice that did it, or before the next press or Enter", async () => {

@@ -5,6 +5,7 @@ import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
 import {
   FieldContentAnswer,
+  PointAnswer,
   PreparedFieldAnswer,
   PressedAnswer,
   pageActionScript,
@@ -91,8 +92,11 @@ async function pressAndRelease(
     if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextRelease");
   }
   if (await isHeldBack?.()) {
-    // Whatever counts on for as long as a button is held has to learn that it no longer is.
-    const release = { type: "mouseReleased", ...press, x: -1, y: -1 };
+    // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
+    // outside, so it comes over the field.
+    const expression = pageActionScript("pointOfFilled");
+    const field = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
+    const release = { type: "mouseReleased", ...press, x: -1, y: -1, ...readRecord(PointAnswer, field) };
     await sendInput(connection, "Input.dispatchMouseEvent", release, sessionId);
     throw new CdpError(
       "EVALUATE_FAILED",
