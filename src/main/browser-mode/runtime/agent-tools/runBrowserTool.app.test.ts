@@ -763,12 +763,11 @@ test.each([
 );
 
 test("boxes and choices that a page draws itself are listed and clicked", async () => {
-  const { ask, evaluate } = await onForm(`<style>div { position: relative; width: 99px; height: 20px }
-    input { opacity: 0; position: absolute; inset: 0; margin: 0 } .under input { opacity: 1; z-index: -1 }</style>
-    <div>☐<input type="checkbox"></div><div>Status<input role="combobox"></div>
-    <div class="under" onclick="offers.hidden = false">Reason<input role="combobox"></div>
+  const { ask, evaluate } = await onForm(`<style>p { position: relative; width: 99px; height: 20px }
+    input { opacity: 0; position: absolute; inset: 0; margin: 0 }</style>
+    <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
     <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>`);
-  for (const elementIndex of [0, 2, 3]) {
+  for (const elementIndex of [0, 1, 2]) {
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex });
   }

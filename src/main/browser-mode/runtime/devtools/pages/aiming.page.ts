@@ -1,5 +1,4 @@
 import { centreOf } from "./centreOf.page.ts";
-import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 
@@ -36,14 +35,5 @@ export function freePointOf(element: Element): Point | undefined {
 
 /** A styled checkbox lies under its label, which passes the click on. */
 export function reaches(hit: EventTarget | null, element: Element): boolean {
-  if (!(hit instanceof Element)) return false;
-  return element.contains(hit) || hit.closest("label")?.control === element || isDrawnOver(element, hit);
-}
-
-/** Such as the text that is chosen: both lie in a part of the page that has no other control. */
-function isDrawnOver(field: Element, hit: Element): boolean {
-  if (!field.matches("input")) return false;
-  let around = field.parentElement;
-  while (around && !around.contains(hit)) around = around.parentElement;
-  return around?.querySelectorAll(INTERACTIVE).length === 1;
+  return hit instanceof Element && (element.contains(hit) || hit.closest("label")?.control === element);
 }

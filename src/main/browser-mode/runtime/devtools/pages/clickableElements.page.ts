@@ -11,7 +11,7 @@ import { screensLeft } from "./scrolling.page.ts";
 
 const MAX_ELEMENTS = 300;
 /** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
-const OFTEN_UNSEEN = "input:is([type=checkbox], [type=radio], [role=combobox])";
+const OFTEN_UNSEEN = "input:is([type=checkbox], [type=radio], [role=combobox]):not([aria-hidden=true])";
 const MAX_NAME_LENGTH = 120;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
