@@ -24,7 +24,7 @@ export function aimAt(element: Element, index: number): Point {
 }
 
 /** A wrapped link has a box for each line. */
-function freePointOf(element: Element): Point | undefined {
+export function freePointOf(element: Element): Point | undefined {
   const points = [...element.getClientRects()].flatMap(({ left, top, width, height }) =>
     SHARES.flatMap((down) =>
       SHARES.map((across) => ({ x: Math.round(left + width * across), y: Math.round(top + height * down) })),

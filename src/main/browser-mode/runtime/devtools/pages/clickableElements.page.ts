@@ -1,3 +1,4 @@
+import { freePointOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
@@ -9,6 +10,8 @@ import { Sight } from "./Sight.page.ts";
 import { screensLeft } from "./scrolling.page.ts";
 
 const MAX_ELEMENTS = 300;
+/** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
+const OFTEN_UNSEEN = "input:is([type=checkbox], [type=radio], [role=combobox]):not([aria-hidden=true])";
 const MAX_NAME_LENGTH = 120;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
@@ -60,7 +63,8 @@ function isOnScreen(element: Element): boolean {
   if (width <= 1 || height <= 1 || bottom <= 0 || top >= innerHeight) return false;
   if (liesBeside(element) && !canComeIn(element)) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
-  return display !== "none" && visibility !== "hidden" && Number(opacity || 1) !== 0;
+  if (display === "none" || visibility === "hidden") return false;
+  return Number(opacity || 1) !== 0 || (element.matches(OFTEN_UNSEEN) && freePointOf(element) !== undefined);
 }
 
 /** What the shorter texts don't need is left for the longer ones. */

@@ -1,10 +1,14 @@
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox", "option"];
 export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
+/** Of lists that a page draws itself. The roles of their options may stand in a copy for screen readers. */
+const DRAWN_OPTIONS =
+  "[role=menuitemcheckbox], div[aria-selected]:not([role], :has(a, button, input, select, textarea, [role]))";
+const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}`;
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
-  const controls = [...document.querySelectorAll(`${INTERACTIVE}, body [contenteditable]`)];
-  return controls.filter((element) => (element.matches(INTERACTIVE) || isEditor(element)) && element.checkVisibility());
+  const controls = [...document.querySelectorAll(`${CONTROLS}, body [contenteditable]`)];
+  return controls.filter((element) => (element.matches(CONTROLS) || isEditor(element)) && element.checkVisibility());
 }
 
 /** What a click there uses, such as the button around an icon. */
