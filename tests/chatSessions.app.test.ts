@@ -177,6 +177,27 @@ test("a refused name springs back, and a session archived in mid-answer takes a 
   await untilReads(page, THREAD, "found on “Hoses”");
 });
 
+test("a click that was meant for what stood there a moment ago approves no plan and sends no suggestion", async () => {
+  const { page } = await launch();
+  // However slow this machine is, the click comes in time.
+  await page.evaluate(() => void document.documentElement.style.setProperty("--animate-settle", "settle 1000s"));
+  for (const [words, button] of [
+    ["plan", APPROVE],
+    ["compact", `${THREAD} section[aria-label] button`],
+  ] as const) {
+    await sendInNewSession(page, words);
+    await expect.poll(() => textOf(page, button)).toBeTruthy();
+    const { x, y } = await page.evaluate((wanted: string) => {
+      const { left, top } = document.querySelector(wanted)?.getBoundingClientRect() ?? new DOMRect();
+      return { x: left + 9, y: top + 9 };
+    }, button);
+    await page.movePointer({ x, y });
+    await page.pressPointer();
+    await page.releasePointer();
+    expect(await textOf(page, button)).toBeTruthy();
+  }
+});
+
 test("a plan is edited in its tab, outlasts a failed save, and is carried out as edited", async () => {
   const { page } = await launch();
   await sendFromComposer(page, "plan");

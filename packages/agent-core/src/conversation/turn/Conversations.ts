@@ -16,7 +16,7 @@ import { followUpTurn } from "./followUpTurn.ts";
 import { reviewDuring } from "./planReviews.ts";
 import type { RunChild } from "./Run.ts";
 import { Run } from "./Run.ts";
-import { pathsOf, resultOfTurn } from "./resultOfTurn.ts";
+import { findingsOf } from "./resultOfTurn.ts";
 import { armStreamFault, playRefusal } from "./streamFaults.ts";
 import type { TurnServices } from "./TurnServices.ts";
 import { resolveWaiting } from "./waitings.ts";
@@ -242,8 +242,7 @@ export class Conversations {
     if (ended?.status === "waiting") return { ...outcome, status: "waiting", answer: "" };
     const status = ended?.status === "completed" || ended?.status === "failed" ? ended.status : "interrupted";
     tellOfChild(parentRun, child, status);
-    // What it had found out by then would have to be read again.
-    const said = ended && resultOfTurn(parentRun.store, { ...ended, error: null }, pathsOf);
+    const said = ended && findingsOf(parentRun.store, ended);
     const failure = ended?.error?.message;
     return { ...outcome, status, answer: said || (failure ?? ""), failure };
   };

@@ -4,7 +4,7 @@ import type { Turn, TurnError } from "../../ground/store/Turn.ts";
 import { NOTES, type ToolOutput } from "../tools/ToolOutput.ts";
 import { reviewAfterTurn } from "./planReviews.ts";
 import type { Run } from "./Run.ts";
-import { resultOfTurn } from "./resultOfTurn.ts";
+import { findingsOf, resultOfTurn } from "./resultOfTurn.ts";
 import { millisecondsBetween } from "./Transcript.ts";
 
 export const PROVIDER = "korvane";
@@ -88,12 +88,16 @@ function closeOpenWork(run: Run): void {
   }
 }
 
-function cancellationOf({ turn: { waiting } }: Run, { toolName }: ToolCallPart, hasBegun: boolean): ToolOutput {
+function cancellationOf({ store, turn }: Run, { toolName, toolCallId }: ToolCallPart, hasBegun: boolean): ToolOutput {
+  const { waiting, sessionId } = turn;
   if (toolName === "request_user_waiting" && waiting) {
     // The pages show a question's cards from its result.
     const { waitingId, cards } = waiting;
     return { ok: false, data: { waitingId, cards, resolution: "cancelled", answers: [] } };
   }
+  const child = store.sessions.childrenOf(sessionId).find(({ parent }) => parent?.toolCallId === toolCallId);
+  const last = child && store.turns.latestOf(child.id);
+  if (last) return { ok: false, data: { status: last.status, content: findingsOf(store, last) }, note: NOTES.failed };
   return hasBegun
     ? { ok: false, data: { toolExecutionStatus: "unknown" }, note: NOTES.cutOff }
     : { ok: false, data: { toolExecutionStatus: "cancelled" }, note: NOTES.notBegun };

@@ -17,12 +17,14 @@ import {
   type Operation,
   operationOn,
   type Tool,
+  type ToolRun,
   type ToolScope,
 } from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import { cronInWords } from "./cronInWords.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
+import { withFilesNamed } from "./taskFiles.ts";
 
 const MOST_LISTED = 100;
 const NAME_LENGTH = 40;
@@ -33,7 +35,9 @@ const TIMES_SHOWN = 5;
 const NewTask = openRecord({
   name: nonBlankText,
   cron: z.string().nullable().describe("Five fields, in the user's time zone. Null: the task runs only when asked."),
-  input: nonBlankText.describe("The instruction of each run, which doesn't see this chat."),
+  input: nonBlankText.describe(
+    "The instruction of each run, which sees nothing of this chat but the attached files whose paths it names.",
+  ),
   requestedSkills: z
     .array(z.string())
     .describe("Names of skills to follow. A new task also has those of this session."),
@@ -126,7 +130,7 @@ function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, sc
     }
     case "update":
       requireSound(tasks, { action, id, task });
-      return planned(update(tasks, id, task));
+      return planned(update(tasks, id, task, scope.run));
     case "pause":
     case "resume":
       return { task: shown(tasks.update({ id, status: action === "pause" ? "disabled" : "enabled" })) };
@@ -157,7 +161,7 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
     const skills = unionBy<string | PickedSkill, string>(inherited.requestedSkills ?? [], requestedSkills, (skill) =>
       typeof skill === "string" ? skill : skill.skillId,
     );
-    const requestTemplate = { ...inherited, input, requestedSkills: skills };
+    const requestTemplate = { ...inherited, ...withFilesNamed({ ...inherited, input }, run), requestedSkills: skills };
     const params = { name, cron, requestTemplate, sessionPolicy, modelRef, agentId: run.session.agentId };
     const task = tasks.create(checked(cronTaskOperations.create.params, params));
     report({ result: "success", task_id: task.id });
@@ -170,11 +174,18 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
 }
 
 /** What the user attached to the task stays. */
-function update(tasks: ScheduledTasks, id: string, { input, requestedSkills, ...fields }: TaskFields): CronTask {
-  const wording = { ...(input !== undefined && { input }), ...(requestedSkills && { requestedSkills }) };
-  const template = Object.keys(wording).length > 0 && {
-    requestTemplate: { ...tasks.get(id).requestTemplate, ...wording },
+function update(
+  tasks: ScheduledTasks,
+  id: string,
+  { input, requestedSkills, ...fields }: TaskFields,
+  run: ToolRun,
+): CronTask {
+  const before = tasks.get(id).requestTemplate;
+  const wording = {
+    ...(input !== undefined && withFilesNamed({ ...before, input }, run)),
+    ...(requestedSkills && { requestedSkills }),
   };
+  const template = Object.keys(wording).length > 0 && { requestTemplate: { ...before, ...wording } };
   return tasks.update(checked(cronTaskOperations.update.params, { id, ...fields, ...template }));
 }
 

@@ -679,6 +679,25 @@ test.each([
   expect(await window.control("cronTask", "list", {})).toMatchObject({ data: { items: [{ name, cron }] } });
 });
 
+test("a task that is made or changed later in a chat gets those of its files that the instruction names", async () => {
+  const change = { action: "update", id: "", task: { input: "" } };
+  const model = modelCalling(["cron", change]);
+  const { home, window, create } = await agentWithTasks({ model });
+  const files = ["new-orders.csv", "orders.csv"].map((name) => ({ name, path: join(home, name) }));
+  change.task.input = `Sum up ${files[0]?.path}`;
+  const { sessionId } = await window.run("What do you see?", { data: { context: { files } } });
+  change.id = (await create("hello")).id;
+  for (const action of ["update", "create"]) {
+    Object.assign(change, { action, task: { ...change.task, name: action, cron: null } });
+    await window.answer(await window.run("Tell me that each morning", { sessionId }));
+  }
+  const { items } = await dataOf(window.control("cronTask", "list", {}));
+  expect(items.map(({ name, requestTemplate }) => [name, requestTemplate?.data?.context?.files])).toEqual([
+    ["create", files.slice(0, 1)],
+    ["update", files.slice(0, 1)],
+  ]);
+});
+
 test("the model can change, pause and delete tasks", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { requestTemplate: { input: "old", references: ["a note"] } });

@@ -394,6 +394,27 @@ test("what a sub-agent has said before it fails reaches the agent that waits for
   expect(outputsIn(window)).toMatchObject([{ data: { content: "Oak lamp, €12.50" }, errorText: "Too long" }]);
 });
 
+test("what a sub-agent had noted when the user stopped it reaches the agent that waited for it", async () => {
+  const model = modelCalling(["spawn_agent", { description: "List the lamps" }]);
+  const { respond } = model;
+  const helper = new EventEmitter();
+  const isAtWork = once(helper, "reads on");
+  model.respond = async function* (input, signal) {
+    if (!input.chatFolder) return yield* respond.call(model, input, signal);
+    if (input.messages.at(-1)?.role !== "user") {
+      helper.emit("reads on");
+      await once(signal, "abort");
+    }
+    yield { kind: "text", delta: "Oak lamp, €12.50", final: false };
+    yield call("read", { path: "lamps.csv" });
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId: id } = await window.send("go");
+  await isAtWork;
+  await window.control("session", "stop", { id });
+  expect(outputsIn(window).at(-1)).toMatchObject({ data: { status: "interrupted", content: "Oak lamp, €12.50" } });
+});
+
 test("a sub-agent loses the right to act unasked when its parent's session does", async () => {
   const budget = { campaignName: "Flasks", oldBudget: "1", newBudget: "2" };
   const answers: unknown[] = [];

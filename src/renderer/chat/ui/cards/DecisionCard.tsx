@@ -37,7 +37,7 @@ export function DecisionCard(props: DecisionCardProps) {
       tabIndex={-1}
       aria-labelledby={headingId}
       data-slot="decision-card"
-      className="surface-sheet relative mb-1 flex max-h-160 min-h-0 flex-col rounded-lg text-sm shadow-signal outline-none"
+      className="surface-sheet relative mb-1 flex max-h-160 min-h-0 animate-settle flex-col rounded-lg text-sm shadow-signal outline-none"
       onKeyDown={onKeyDown}
     >
       <svg aria-hidden="true" className="absolute top-4 left-0 text-signal" width="22" height="16" fill="currentColor">
@@ -58,9 +58,7 @@ export function DecisionCard(props: DecisionCardProps) {
         </div>
         {children}
       </div>
-      <footer className="flex shrink-0 animate-settle flex-wrap items-center justify-end gap-2 pt-2 pr-4 pb-4 pl-8">
-        {footer}
-      </footer>
+      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 pt-2 pr-4 pb-4 pl-8">{footer}</footer>
     </section>
   );
 }

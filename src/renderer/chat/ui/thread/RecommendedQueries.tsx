@@ -61,7 +61,7 @@ export function RecommendedQueries({ recommendations, onSelect }: RecommendedQue
   }
 
   return (
-    <section aria-label={t("chat.recommendation.title")} className="divide-y divide-border">
+    <section aria-label={t("chat.recommendation.title")} className="animate-settle divide-y divide-border">
       {recommendations.map(({ prompt, icon_key }) => {
         const PromptIcon = ICONS[icon_key] ?? ChatCircleDotsIcon;
         return (
