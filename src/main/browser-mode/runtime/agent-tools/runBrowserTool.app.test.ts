@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
 import { withPageSession } from "../devtools/targets/sessions.ts";
@@ -570,6 +571,30 @@ test("a field that holds another text once it is left is told with the next text
   await type(0, "89");
   expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
   expect(await type(1, "21")).toEqual({ value: "21" });
+});
+
+test("a button is clicked though it moves up as its field is left, and a message goes", async () => {
+  const { ask, evaluate } =
+    await onForm(`<input id="field" onblur="message.remove()"><p id="message">A title is needed</p>
+    <div><button onclick="document.title = field.value">Save</button></div>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Mug" });
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("document.title")).toBe("Mug");
+});
+
+test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
+  const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
+    let counting;
+    document.querySelector("button").onmousedown = () => (field.value++, (counting = setInterval(() => field.value++, 50)));
+    document.onmouseup = ({ target }) => (clearInterval(counting), (popover.hidden = !popover.contains(target)));
+  </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "2" });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("held back");
+  const count = await evaluate("field.value");
+  await pause(200);
+  expect(await evaluate("[field.value, popover.hidden]")).toEqual([count, false]);
 });
 
 test("an amount that the page calculates anew is told by the choice that did it, or before the next press or Enter", async () => {

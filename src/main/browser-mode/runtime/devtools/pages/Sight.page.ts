@@ -82,7 +82,8 @@ export class Sight {
   private picture: Picture;
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
-  private last: { wanted: Wanted; found: Found } | undefined;
+  /** With where it lay when it was pressed. */
+  private last: { wanted: Wanted; found: Found; pressedAt?: Point } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
   /** By anybody, since this look. The same dialog may then be open for something else. */
@@ -191,10 +192,20 @@ export class Sight {
   /** Whether a press there would reach what was found last, with all that stood around it and in the fields. */
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
+    this.last.pressedAt = this.last.found.element.getBoundingClientRect();
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
     // More may show as soon as the pointer is there.
     return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
+  }
+
+  /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
+  followed({ x, y }: Point): Point {
+    const { found, pressedAt } = this.last ?? {};
+    if (!found || !pressedAt) return { x, y };
+    const now = found.element.getBoundingClientRect();
+    const point = { x: x + now.x - pressedAt.x, y: y + now.y - pressedAt.y };
+    return reaches(document.elementFromPoint(point.x, point.y), found.element) ? point : { x, y };
   }
 
   /**

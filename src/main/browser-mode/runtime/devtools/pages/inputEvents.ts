@@ -3,7 +3,14 @@ import { CdpError } from "../connection/CdpError.ts";
 import { type CdpFields, readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
-import { FieldContentAnswer, PreparedFieldAnswer, pageActionScript, RewrittenAnswer } from "./pageScripts.ts";
+import {
+  FieldContentAnswer,
+  PointAnswer,
+  PreparedFieldAnswer,
+  PressedAnswer,
+  pageActionScript,
+  RewrittenAnswer,
+} from "./pageScripts.ts";
 import type { Point, RewrittenField } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
@@ -70,18 +77,27 @@ async function pressAndRelease(
 ) {
   const opensTab = pageActionScript("opensTabAt", press);
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
+  let place: Point = press;
   let rewritten: RewrittenField[] = [];
   let isHeldBack: (() => Promise<boolean>) | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
-    await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, modifiers }, sessionId);
+    await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...place, modifiers }, sessionId);
     if (type === "mouseReleased") continue;
     // Now the fields are left, and the page hasn't handled the click, which may send them.
-    rewritten = await tellRewritten(connection, sessionId);
+    const expression = pageActionScript("tellPressed", press);
+    const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
+    ({ rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, ...place });
     // What has emptied itself may have been sent already.
     if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextRelease");
   }
   if (await isHeldBack?.()) {
+    // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
+    // outside, so it comes over the field.
+    const expression = pageActionScript("pointOfFilled");
+    const field = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
+    const release = { type: "mouseReleased", ...press, x: -1, y: -1, ...readRecord(PointAnswer, field) };
+    await sendInput(connection, "Input.dispatchMouseEvent", release, sessionId);
     throw new CdpError(
       "EVALUATE_FAILED",
       `the press has changed what you filled in to ${JSON.stringify(rewritten)}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,

@@ -1,5 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
+import { centreOf } from "./centreOf.page.ts";
 import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
@@ -58,7 +59,17 @@ export default {
 
   missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
 
+  tellPressed: (point) => ({
+    ...(Sight.latest?.followed(point) ?? point),
+    rewritten: tellRewritten(Sight.latest?.step),
+  }),
+
   missesNextRelease: () => missesNext("release", (target) => !sends(target)),
+
+  pointOfFilled() {
+    const field = [...filledTexts().keys()].at(-1);
+    return field && centreOf(field.getBoundingClientRect());
+  },
 
   async prepareField(index, text, isPress) {
     const sight = sightOf(index);

@@ -100,8 +100,12 @@ export interface PageActions {
   endGuard(): void;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
+  /** After a press there: where that point of the button lies by now, and the fields that hold another text. */
+  tellPressed(point: Point): Point & { rewritten: RewrittenField[] };
   /** Keeps the rest of the press from a button that may send what the fields hold. */
   missesNextRelease(): Promise<boolean>;
+  /** Of the field that was filled last and isn't sent yet. */
+  pointOfFilled(): Point | undefined;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
   readPreparedField(expected: string): Promise<FieldContent>;

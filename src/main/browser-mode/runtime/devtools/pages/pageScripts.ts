@@ -18,13 +18,15 @@ export function onceThereIsContent(expression: string): string {
 
 // The scripts run among the page's own, which can change what they answer.
 const FileFieldAnswer = openRecord({ takesFile: z.literal(true) });
-const PointAnswer = openRecord({ x: z.number(), y: z.number() });
+export const PointAnswer = openRecord({ x: z.number(), y: z.number() });
 export const AimAnswer = z.union([FileFieldAnswer, PointAnswer]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
 export const RewrittenAnswer = z.array(
   openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }),
 );
+
+export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: RewrittenAnswer });
 
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
