@@ -82,8 +82,8 @@ export class Sight {
   private picture: Picture;
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
-  /** With where it lay when it was pressed. */
-  private last: { wanted: Wanted; found: Found; pressedAt?: Point } | undefined;
+  /** With where it lay when it was pressed, and what stood beside it if that press leaves a field of another row. */
+  private last: { wanted: Wanted; found: Found; pressedAt?: Point; beside?: string } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
   /** By anybody, since this look. The same dialog may then be open for something else. */
@@ -193,6 +193,7 @@ export class Sight {
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
     this.last.pressedAt = this.last.found.element.getBoundingClientRect();
+    this.last.beside = this.leavesOtherRow() ? this.wordsBesideLast() : undefined;
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
     // More may show as soon as the pointer is there.
@@ -206,6 +207,25 @@ export class Sight {
     const now = found.element.getBoundingClientRect();
     const point = { x: x + now.x - pressedAt.x, y: y + now.y - pressedAt.y };
     return reaches(document.elementFromPoint(point.x, point.y), found.element) ? point : { x, y };
+  }
+
+  /**
+   * A filter works once its field is left, and may by now have drawn another order around the button that is held. What is
+   * gone, as a suggestion that was chosen, gets no click.
+   */
+  get hasOtherRow(): boolean {
+    const [before, now] = [this.last?.beside, this.wordsBesideLast()];
+    return before !== undefined && Boolean(now) && now !== before;
+  }
+
+  private leavesOtherRow(): boolean {
+    const row = this.last?.wanted.seen.row;
+    const left = document.querySelector(":is(input, select, textarea):focus");
+    return row !== undefined && row.place !== WHOLE_PAGE && left !== null && !row.part.contains(left);
+  }
+
+  private wordsBesideLast(): string | undefined {
+    return this.last && wordsBeside(this.last.found.element, this.last.wanted.seen.row.part, readPage());
   }
 
   /**
