@@ -1,12 +1,13 @@
 import type { Socket } from "node:net";
 import type { TrafficRoute } from "@korvane/protocol";
 import type { TrafficLogEntry } from "#shared/browser-mode/trafficRecords.ts";
+import { raceWithSignal } from "#shared/failures/raceWithSignal.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import { resolveTrafficRoute } from "../routing/resolveTrafficRoute.ts";
 import type { RoutingSnapshot } from "../routing/TrafficRoutingService.ts";
 import type { TrafficLog } from "../traffic-log/TrafficLog.ts";
 import { classifyProxyError, type NetworkStage } from "./classifyProxyError.ts";
-import { RUNTIME_CLOSED } from "./ProxyError.ts";
+import { ProxyError, RUNTIME_CLOSED } from "./ProxyError.ts";
 import type { PopEndpoint } from "./upstream/openPopTunnel.ts";
 import type { RouteTarget, Upstreams } from "./upstream/Upstreams.ts";
 
@@ -16,6 +17,9 @@ export interface StoreRoad {
   readonly lifecycleId?: string;
   /** Replaced when the token is renewed. */
   pop: PopEndpoint;
+  renewToken?(storeId: string): Promise<unknown>;
+  /** Once for each token: whoever can't renew it now isn't asked again at every request. */
+  renewal?: Promise<unknown>;
   getRouting(): RoutingSnapshot;
   readonly upstreams: Upstreams;
   readonly trafficLog: TrafficLog;
@@ -54,11 +58,28 @@ export class Passage {
     const { signal } = this.#opening;
     this.#upstream = await (this.route === "DIRECT"
       ? road.upstreams.openDirect(target, () => road.getRouting().current, signal)
-      : road.upstreams.openThroughPop(target, road.pop, signal));
+      : this.#openThroughPop(signal));
     this.#opening = undefined;
     if (!this.#hasEnded) return this.#upstream;
     this.#upstream.destroy();
     throw RUNTIME_CLOSED;
+  }
+
+  /** A token ends while the computer sleeps, and the first page afterwards can be quicker than whoever renews it. */
+  async #openThroughPop(signal: AbortSignal): Promise<Socket> {
+    const { road, target } = this;
+    const { pop } = road;
+    try {
+      return await road.upstreams.openThroughPop(target, pop, signal);
+    } catch (error) {
+      if (!(error instanceof ProxyError) || error.statusCode !== 407) throw error;
+      if (road.pop === pop) {
+        road.renewal ??= road.renewToken?.(road.storeId);
+        await raceWithSignal(road.renewal, signal);
+      }
+      if (road.pop === pop) throw error;
+      return road.upstreams.openThroughPop(target, road.pop, signal);
+    }
   }
 
   /** Gives up the upstream, open or opening. True for the first caller only, who then tells how it went. */

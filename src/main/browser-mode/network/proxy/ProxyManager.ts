@@ -11,6 +11,8 @@ export interface ProxyManagerOptions extends UpstreamOptions {
   logBrowserMode: LogBrowserMode;
   /** With 0, the system picks the port. */
   nextPort(): number;
+  /** Asked when a point of presence refuses a store's token. Whoever has a newer one then calls `update`. */
+  renewToken?(storeId: string): Promise<unknown>;
 }
 
 /** Asked at every request, or fixed. Without any, everything goes through the point of presence. */
@@ -32,9 +34,10 @@ export class ProxyManager {
     routing?: ProxyRouting,
     { lifecycleId }: { lifecycleId?: string } = {},
   ): Promise<number> {
-    const { trafficLog, logBrowserMode } = this.options;
+    const { trafficLog, logBrowserMode, renewToken } = this.options;
     const getRouting = typeof routing === "function" ? routing : () => fixedSnapshot(routing);
-    const road = { storeId, lifecycleId, pop, getRouting, upstreams: this.#upstreams, trafficLog, logBrowserMode };
+    const upstreams = this.#upstreams;
+    const road = { storeId, lifecycleId, pop, renewToken, getRouting, upstreams, trafficLog, logBrowserMode };
     const proxy = this.#proxies.get(storeId) ?? new StoreProxy(road, this.options.nextPort);
     this.#proxies.set(storeId, proxy);
     try {
@@ -50,6 +53,7 @@ export class ProxyManager {
     const proxy = this.#proxies.get(storeId);
     if (!proxy) return false;
     proxy.road.pop = pop;
+    proxy.road.renewal = undefined;
     const details = { popHost: pop.host, popPort: pop.port };
     this.options.logBrowserMode("log", `[browser-mode/proxy] env ${storeId} token refreshed`, details);
     return true;

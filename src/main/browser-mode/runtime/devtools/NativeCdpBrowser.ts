@@ -62,6 +62,8 @@ export interface NativeCdpBrowserOptions {
   extensionRuntime?: ExtensionRuntime;
   /** Does the work without its bringing a window to the front. `settle` asks the browser something. */
   keepInPlace?<Result>(settle: () => Promise<unknown>, work: () => Promise<Result>): Promise<Result>;
+  /** Does the same for what a page is just opening by itself. */
+  keepBehind?(settle: () => Promise<unknown>): Promise<void>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -84,6 +86,9 @@ export class NativeCdpBrowser {
   readonly awakePages: AwakePages;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
+  /** While a page opens something by itself. */
+  private opening: Promise<void> | undefined;
+  private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
@@ -105,7 +110,11 @@ export class NativeCdpBrowser {
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
+      // The print preview has neither an opener nor an address yet.
+      const { openerId, type } = fieldsOf(targetInfo);
+      if (openerId || type === "other") this.keepBehind();
     });
+    connection.onEvent("Page.javascriptDialogOpening", () => this.keepBehind());
     connection.onEvent("Target.targetDestroyed", ({ targetId }) => void this.pageOrder.delete(String(targetId)));
   }
 
@@ -146,9 +155,19 @@ export class NativeCdpBrowser {
    * For what the agent does while the person may be typing elsewhere: a click or a tab that comes to the front would take
    * the keyboard along.
    */
-  keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
-    const settle = () => this.connection.send("Browser.getVersion");
-    return this.options.keepInPlace?.(settle, work) ?? work();
+  async keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
+    await this.opening;
+    return this.options.keepInPlace?.(this.settle, work) ?? work();
+  }
+
+  /** Once, though several sessions may tell of it. */
+  private keepBehind(): void {
+    this.opening ??= this.options
+      .keepBehind?.(this.settle)
+      .catch(() => {})
+      .finally(() => {
+        this.opening = undefined;
+      });
   }
 
   /** In front, unless it is to open behind the present tab. */

@@ -20,7 +20,7 @@ import { LaunchGivenUpError } from "./LaunchGivenUpError.ts";
 import { mergeChromiumFlags } from "./launchFlags.ts";
 import { NativeRuntime, type OnRuntimeClosed } from "./NativeRuntime.ts";
 import { type CrashGuard, KernelProcess } from "./processes/KernelProcess.ts";
-import { keepWindowsInPlace } from "./processes/keepWindowsInPlace.ts";
+import { keepWindowsBehind, keepWindowsInPlace } from "./processes/keepWindowsInPlace.ts";
 import { ProfileProcesses } from "./processes/ProfileProcesses.ts";
 import type { SystemProcesses } from "./processes/SystemProcesses.ts";
 import { failureFields, logWith, type RuntimeLog } from "./RuntimeLog.ts";
@@ -148,6 +148,7 @@ export class NativeRuntimes {
         shellWebOrigin,
         extensionRuntime,
         keepInPlace: (settle, work) => keepWindowsInPlace({ pid: process.pid, env: this.options.env, settle }, work),
+        keepBehind: (settle) => keepWindowsBehind({ pid: process.pid, env: this.options.env, settle }),
         logBrowserMode,
       },
       downloadObserver: {

@@ -160,6 +160,13 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
   await worked.shows(`${SHOP}/pay knows nobody`);
   await expect.poll(inFront).toEqual(before);
+  // What the page opens only once the click is over.
+  await browser.dialogs.watch(worked.pageId);
+  for (const opens of [`window.open("/label")`, `alert("Refunded")`]) {
+    await worked.evaluate(`setTimeout(() => ${opens}, 500), 0`);
+    await sleep(1500);
+    await expect.poll(inFront, { message: opens }).toEqual(before);
+  }
 
   await Promise.all([type(), openStore("s3", { isBehind: true })]);
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);

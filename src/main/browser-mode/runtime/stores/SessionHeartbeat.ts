@@ -24,7 +24,7 @@ export class SessionHeartbeat {
 
   constructor(
     private readonly parts: Pick<StoreParts, "management" | "proxyManager" | "logBrowserMode" | "heartbeatIntervalMs">,
-    private readonly store: OpenStore,
+    readonly store: OpenStore,
     private readonly owner: HeartbeatOwner,
   ) {}
 

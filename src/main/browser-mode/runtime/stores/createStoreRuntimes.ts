@@ -37,6 +37,7 @@ export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOpt
       extraCaPath,
       logBrowserMode,
       nextPort: createPortSource(join(userDataPath, "browser-mode", "last-proxy-port.json")),
+      renewToken: (storeId) => stores.refreshProxyTokens(storeId),
     }),
     signIn: createStoreSignIn({
       native,

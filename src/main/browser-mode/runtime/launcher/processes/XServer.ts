@@ -12,6 +12,8 @@ const COOKIE = "MIT-MAGIC-COOKIE-1";
 const MESSAGE_BYTES = 32;
 const MAX_VALUES = 4096;
 const REPLY = 1;
+/** After it the server counts from 0 again. */
+const LAST_NUMBER = 0xffff;
 /** A server can be kept busy by another program. */
 const PATIENCE_MS = 2000;
 
@@ -48,15 +50,15 @@ export class XServer {
   ) {
     const [vendorLength, formatCount] = [welcome.readUInt16LE(24), welcome.readUInt8(29)];
     this.root = welcome.readUInt32LE(40 + Math.ceil(vendorLength / 4) * 4 + formatCount * 8);
-    socket.on("data", (data) => this.receive(data));
+    socket.on("data", (data) => this.receive(data)).unref();
     const giveUp = () => {
       for (const resolve of this.waiting.values()) resolve(undefined);
     };
     socket.on("error", giveUp).on("close", giveUp);
   }
 
-  close(): void {
-    this.socket.destroy();
+  get isClosed(): boolean {
+    return this.socket.destroyed;
   }
 
   async atom(name: string): Promise<number> {
@@ -82,7 +84,7 @@ export class XServer {
   }
 
   private send(bytes: Buffer): void {
-    this.requests++;
+    this.requests = (this.requests + 1) & LAST_NUMBER;
     this.socket.write(bytes);
   }
 

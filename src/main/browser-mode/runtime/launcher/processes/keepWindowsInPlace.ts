@@ -9,6 +9,7 @@ const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 10;
 const LOOK_PAUSE_MS = 20;
+const MOST_LOOKS_AT_OPENING = 25;
 
 export interface KeptBrowser {
   pid: number;
@@ -22,45 +23,57 @@ export interface KeptBrowser {
  * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is.
  */
 export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () => Promise<Result>): Promise<Result> {
-  const server = await XServer.connect(browser.env);
-  if (!server) return work();
+  const desktop = await Desktop.of(browser.env);
+  if (!desktop) return work();
+  const [stacking, inFront] = [await desktop.windows(), await desktop.active()];
+  const all = await desktop.windowsOf(browser.pid);
+  const windows = all.filter((window) => window !== inFront);
+  // Of two windows in one browser, it has to know the one in which the person is.
+  const isElsewhere = windows.length === all.length;
+  if (windows.length === 0) return await work();
+  const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
   try {
-    const desktop = await Desktop.on(server);
-    const [stacking, inFront] = [await desktop.windows(), await desktop.active()];
-    const all = await desktop.windowsOf(browser.pid);
-    const windows = all.filter((window) => window !== inFront);
-    // Of two windows in one browser, it has to know the one in which the person is.
-    const isElsewhere = windows.length === all.length;
-    if (windows.length === 0) return await work();
-    const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
-    try {
-      // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
-      for (const window of windows) {
-        if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
-        await desktop.takeKeys(window, false);
-      }
-      await browser.settle();
-      return await work();
-    } finally {
-      await browser.settle().catch(() => {});
-      for (const [place, window] of windows.entries()) {
-        await desktop.takeKeys(window, true);
-        // The person has pressed something there meanwhile, and would have been given the keyboard.
-        if ((await desktop.usedAt(window)) !== usedAt[place]) await desktop.activate(window);
-        else if (window !== (await desktop.active())) {
-          if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
-          desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
-        }
-      }
-      // One that the page has opened for itself gets the keyboard from the window manager.
-      const opened = (await desktop.windowsOf(browser.pid)).filter((window) => !stacking.includes(window));
-      if (inFront && opened.includes((await desktop.active()) ?? 0)) await desktop.activate(inFront);
-      // What was only sent has arrived when a question is answered.
-      await desktop.active();
+    // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
+    for (const window of windows) {
+      if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
+      await desktop.takeKeys(window, false);
     }
+    await browser.settle();
+    return await work();
   } finally {
-    server.close();
+    await browser.settle().catch(() => {});
+    for (const [place, window] of windows.entries()) {
+      await desktop.takeKeys(window, true);
+      // The person has pressed something there meanwhile, and would have been given the keyboard.
+      if ((await desktop.usedAt(window)) !== usedAt[place]) await desktop.activate(window);
+      else if (window !== (await desktop.active())) {
+        if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
+        desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
+      }
+    }
+    // One that the page has opened for itself gets the keyboard from the window manager.
+    const opened = (await desktop.windowsOf(browser.pid)).filter((window) => !stacking.includes(window));
+    if (inFront && opened.includes((await desktop.active()) ?? 0)) await desktop.activate(inFront);
+    // What was only sent has arrived when a question is answered.
+    await desktop.active();
   }
+}
+
+/**
+ * The same for what a page opens by itself, such as a tab or a question: it comes up a moment after the browser has told of
+ * it. Whoever is in this browser stays there.
+ */
+export async function keepWindowsBehind(browser: KeptBrowser): Promise<void> {
+  const desktop = await Desktop.of(browser.env);
+  const inFront = await desktop?.active();
+  const hasComeUp = async () => (await desktop?.windowsOf(browser.pid))?.includes((await desktop?.active()) ?? 0);
+  if (!desktop || !inFront || (await hasComeUp())) return;
+  await keepWindowsInPlace(browser, async () => {
+    for (let look = 0; look < MOST_LOOKS_AT_OPENING && !(await hasComeUp()); look++) await pause(LOOK_PAUSE_MS);
+    if (await hasComeUp()) await desktop.activate(inFront);
+  });
+  // What has strayed there meanwhile counts as pressed by the person.
+  if (await hasComeUp()) await desktop.activate(inFront);
 }
 
 const ATOMS = [
@@ -73,7 +86,19 @@ const ATOMS = [
 
 /** What a window manager tells, and what it can be asked for. */
 class Desktop {
-  static async on(server: XServer): Promise<Desktop> {
+  private static readonly byName = new Map<string, Promise<Desktop | undefined>>();
+
+  /** The connection stays: what a page opens is in front within a few milliseconds. */
+  static async of(env: NodeJS.ProcessEnv): Promise<Desktop | undefined> {
+    const { DISPLAY = "" } = env;
+    const known = await Desktop.byName.get(DISPLAY);
+    if (known && !known.server.isClosed) return known;
+    const connecting = XServer.connect(env).then((server) => server && Desktop.on(server));
+    Desktop.byName.set(DISPLAY, connecting);
+    return connecting;
+  }
+
+  private static async on(server: XServer): Promise<Desktop> {
     const atoms = await Promise.all(ATOMS.map(async (name) => [name, await server.atom(name)] as const));
     return new Desktop(server, Object.fromEntries(atoms) as Record<(typeof ATOMS)[number], number>);
   }
