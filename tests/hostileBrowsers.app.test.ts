@@ -56,8 +56,8 @@ test("hostile pages and another maker's extension get nothing of the application
   await expect.poll(panel.text).toContain("sellercentral.amazon.com");
   await launcher.closeDirect();
   expect(filesWith("secret-chat-token", home)).toEqual([]);
-  await panel.press("Close browser");
-  await expect.poll(() => heard.close.mock.calls).toEqual([["s1"]]);
+  await panel.press("Close browser").catch(() => {});
+  await expect.poll(() => browser.isDisconnected()).toBe(true);
 });
 
 /** Runs in a web page whose tab has shown the security check before. */

@@ -157,6 +157,18 @@ test("the welcome page and the side panel speak the application's language, and 
   await expect.poll(welcome.text).toMatch(/^普通浏览器\s+此浏览器不属于任何店铺/);
   await expect.poll(panel.text).toMatch(/在 Korvane 中新建对话.*普通浏览器 · Korvane/s);
 
+  // What somebody has written in a page isn't lost unasked. Only a page that has been used may ask.
+  const question = await browser.dialogs.watch(welcome.pageId);
+  const runInUse = (expression: string) =>
+    withPageSession(browser.connection, welcome.pageId, (session) =>
+      browser.connection.send("Runtime.evaluate", { expression, userGesture: true }, session),
+    );
+  await runInUse('onbeforeunload = () => ""');
+  await panel.press("关闭浏览器");
+  await expect.poll(() => question.open?.type).toBe("beforeunload");
+  await question.dismiss();
+  await runInUse("onbeforeunload = null");
+
   // The browser may be gone before it has confirmed the click.
   await panel.press("关闭浏览器").catch(() => {});
   await expect.poll(() => browserProcesses(app)).toEqual([]);

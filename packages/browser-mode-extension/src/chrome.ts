@@ -31,7 +31,9 @@ interface ExtensionApi {
     getTargets(): Promise<{ type: string; id: string; tabId?: number }[]>;
   };
   windows: {
+    getAll(): Promise<{ id: number }[]>;
     getLastFocused(): Promise<{ focused: boolean }>;
+    remove(windowId: number): Promise<unknown>;
     update(windowId: number, changes: { focused: boolean }): Promise<unknown>;
     onFocusChanged: Event<[]>;
   };

@@ -1,4 +1,5 @@
 import { tellServer } from "../browserServer.ts";
+import { chrome } from "../chrome.ts";
 import { element } from "../element.ts";
 import { loadTexts } from "../texts.ts";
 import { Actions } from "./Actions.ts";
@@ -22,10 +23,12 @@ document.body.append(
     actions.failureLine,
     pageSection(texts, actions, files),
     files.element,
-    element(
-      "footer",
-      {},
-      actions.button(texts.closeBrowser, "", () => tellServer("/close-store")),
-    ),
+    element("footer", {}, actions.button(texts.closeBrowser, "", closeWindows)),
   ),
 );
+
+/** As by hand: a page in which somebody has written may ask first. Without its last window the browser ends. */
+async function closeWindows(): Promise<void> {
+  const windows = await chrome.windows.getAll();
+  await Promise.all(windows.map(({ id }) => chrome.windows.remove(id)));
+}
