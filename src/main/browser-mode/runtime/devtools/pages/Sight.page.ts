@@ -82,8 +82,8 @@ export class Sight {
   private picture: Picture;
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
-  /** With where it lay when it was pressed, and what stood beside it if that press leaves a field of another row. */
-  private last: { wanted: Wanted; found: Found; pressedAt?: Point; beside?: string } | undefined;
+  /** With where it lay when it was pressed, and what the other rows of its list said. */
+  private last: { wanted: Wanted; found: Found; pressedAt?: Point; others?: string[] } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
   /** By anybody, since this look. The same dialog may then be open for something else. */
@@ -193,11 +193,14 @@ export class Sight {
   isAimedAt(target: EventTarget | null): boolean {
     if (!this.last || !reaches(target, this.last.found.element)) return false;
     this.last.pressedAt = this.last.found.element.getBoundingClientRect();
-    this.last.beside = this.leavesOtherRow() ? this.wordsBesideLast() : undefined;
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
+    if (!now) return false;
+    const { part, rows } = this.last.wanted.seen.row;
+    const own = textOf(part, now.reading);
+    this.last.others = rows.map((row) => textOf(row.part, now.reading)).filter((text) => text && text !== own);
     // More may show as soon as the pointer is there.
-    return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
+    return now.changes.every((change) => change.before === undefined || this.isKnown(change));
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -209,23 +212,9 @@ export class Sight {
     return reaches(document.elementFromPoint(point.x, point.y), found.element) ? point : { x, y };
   }
 
-  /**
-   * A filter works once its field is left, and may by now have drawn another order around the button that is held. What is
-   * gone, as a suggestion that was chosen, gets no click.
-   */
+  /** A filter works once its field is left, and may by now have drawn another order around the button that is held. */
   get hasOtherRow(): boolean {
-    const [before, now] = [this.last?.beside, this.wordsBesideLast()];
-    return before !== undefined && Boolean(now) && now !== before;
-  }
-
-  private leavesOtherRow(): boolean {
-    const row = this.last?.wanted.seen.row;
-    const left = document.querySelector(":is(input, select, textarea):focus");
-    return row !== undefined && row.place !== WHOLE_PAGE && left !== null && !row.part.contains(left);
-  }
-
-  private wordsBesideLast(): string | undefined {
-    return this.last && wordsBeside(this.last.found.element, this.last.wanted.seen.row.part, readPage());
+    return this.last?.others?.includes(textOf(this.last.wanted.seen.row.part, readPage())) === true;
   }
 
   /**
@@ -392,6 +381,12 @@ export const sends = (pressed: EventTarget | null) => pressed instanceof Element
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
+
+/** Empty when it is gone. */
+function textOf(element: Element, { texts, spans }: PageReading): string {
+  const span = spans.get(element);
+  return span ? JSON.stringify(texts.slice(span.from, span.to).map(([, text]) => text)) : "";
+}
 
 const dialogOf = (element: Element, reading: PageReading) =>
   placeOf(element.closest(DIALOGS) ?? document.body, reading);

@@ -101,8 +101,8 @@ export interface PageActions {
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
   /**
-   * After a press there: where that point of the button lies by now, the fields that hold another text, and whether it
-   * stands beside other words.
+   * After a press there: where that point of the button lies by now, the fields that hold another text, and whether its row
+   * says what another one did.
    */
   tellPressed(point: Point): Point & { rewritten: RewrittenField[]; hasOtherRow: boolean };
   /** Keeps the rest of the press from a button that may send what the fields hold, and from whatever is in another row. */
