@@ -583,6 +583,25 @@ test("a button is clicked though it moves up as its field is left, and a message
   expect(await evaluate("document.title")).toBe("Mug");
 });
 
+test("a filter that works once its field is left brings no other order under the press", async () => {
+  const { ask, evaluate } = await onForm(`<input id="least" onchange="draw()"><div id="list"></div><script>
+    did = [];
+    (draw = () => [20, 150, 300].filter((sum) => sum >= least.value).forEach((sum, place) => {
+      const row = list.children[place] ?? list.appendChild(document.createElement("p"));
+      row.innerHTML ||= "<span></span> <button>Refund</button>";
+      row.firstChild.textContent = sum;
+      row.lastChild.onclick = () => did.push(sum);
+    }))();
+  </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "100" });
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("beside the button");
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual([150]);
+});
+
 test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
   const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
     let counting;

@@ -82,8 +82,8 @@ export class Sight {
   private picture: Picture;
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
-  /** With where it lay when it was pressed. */
-  private last: { wanted: Wanted; found: Found; pressedAt?: Point } | undefined;
+  /** With where it lay when it was pressed, and what the other rows of its list said. */
+  private last: { wanted: Wanted; found: Found; pressedAt?: Point; others?: string[] } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
   /** By anybody, since this look. The same dialog may then be open for something else. */
@@ -195,8 +195,12 @@ export class Sight {
     this.last.pressedAt = this.last.found.element.getBoundingClientRect();
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
+    if (!now) return false;
+    const { part, rows } = this.last.wanted.seen.row;
+    const own = textOf(part, now.reading);
+    this.last.others = rows.map((row) => textOf(row.part, now.reading)).filter((text) => text && text !== own);
     // More may show as soon as the pointer is there.
-    return now?.changes.every((change) => change.before === undefined || this.isKnown(change)) ?? false;
+    return now.changes.every((change) => change.before === undefined || this.isKnown(change));
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -206,6 +210,11 @@ export class Sight {
     const now = found.element.getBoundingClientRect();
     const point = { x: x + now.x - pressedAt.x, y: y + now.y - pressedAt.y };
     return reaches(document.elementFromPoint(point.x, point.y), found.element) ? point : { x, y };
+  }
+
+  /** A filter works once its field is left, and may by now have drawn another order around the button that is held. */
+  get hasOtherRow(): boolean {
+    return this.last?.others?.includes(textOf(this.last.wanted.seen.row.part, readPage())) === true;
   }
 
   /**
@@ -372,6 +381,12 @@ export const sends = (pressed: EventTarget | null) => pressed instanceof Element
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
+
+/** Empty when it is gone. */
+function textOf(element: Element, { texts, spans }: PageReading): string {
+  const span = spans.get(element);
+  return span ? JSON.stringify(texts.slice(span.from, span.to).map(([, text]) => text)) : "";
+}
 
 const dialogOf = (element: Element, reading: PageReading) =>
   placeOf(element.closest(DIALOGS) ?? document.body, reading);

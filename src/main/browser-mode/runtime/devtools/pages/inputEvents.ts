@@ -79,6 +79,7 @@ async function pressAndRelease(
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
   let place: Point = press;
   let rewritten: RewrittenField[] = [];
+  let hasOtherRow = false;
   let isHeldBack: (() => Promise<boolean>) | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
@@ -87,9 +88,10 @@ async function pressAndRelease(
     // Now the fields are left, and the page hasn't handled the click, which may send them.
     const expression = pageActionScript("tellPressed", press);
     const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-    ({ rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, ...place });
+    ({ rewritten, hasOtherRow, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, hasOtherRow, ...place });
     // What has emptied itself may have been sent already.
-    if (rewritten.some(({ value }) => value)) isHeldBack = await guard(connection, sessionId, "missesNextRelease");
+    if (hasOtherRow || rewritten.some(({ value }) => value))
+      isHeldBack = await guard(connection, sessionId, "missesNextRelease");
   }
   if (await isHeldBack?.()) {
     // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
@@ -98,9 +100,13 @@ async function pressAndRelease(
     const field = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
     const release = { type: "mouseReleased", ...press, x: -1, y: -1, ...readRecord(PointAnswer, field) };
     await sendInput(connection, "Input.dispatchMouseEvent", release, sessionId);
+    const changed = [
+      ...(hasOtherRow ? ["what stands beside the button"] : []),
+      ...(rewritten.length > 0 ? [`what you filled in to ${JSON.stringify(rewritten)}`] : []),
+    ].join(" and ");
     throw new CdpError(
       "EVALUATE_FAILED",
-      `the press has changed what you filled in to ${JSON.stringify(rewritten)}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
+      `the press has changed ${changed}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
     );
   }
   return rewritten;

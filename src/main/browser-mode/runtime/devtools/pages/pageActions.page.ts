@@ -62,9 +62,13 @@ export default {
   tellPressed: (point) => ({
     ...(Sight.latest?.followed(point) ?? point),
     rewritten: tellRewritten(Sight.latest?.step),
+    hasOtherRow: Sight.latest?.hasOtherRow ?? false,
   }),
 
-  missesNextRelease: () => missesNext("release", (target) => !sends(target)),
+  missesNextRelease() {
+    const hasOtherRow = Sight.latest?.hasOtherRow;
+    return missesNext("release", (target) => !hasOtherRow && !sends(target));
+  },
 
   pointOfFilled() {
     const field = [...filledTexts().keys()].at(-1);
