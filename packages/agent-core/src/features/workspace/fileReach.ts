@@ -69,13 +69,13 @@ function isHiddenAtHome(workspace: string, path: string): boolean {
  * somebody starts by name, as those of a package.json, are a part of the work like any other file.
  */
 const GITS_FOLDERS = [".git", ".husky"];
+/** Without a file of this name, no other folder is a repository. */
+const HEAD = "head";
 
 export const isGitsOwn = (path: string) =>
-  [path, realPathOf(path)].some((name) =>
-    name
-      .toLowerCase()
-      .split(sep)
-      .some((part) => GITS_FOLDERS.includes(part)),
-  );
+  [path, realPathOf(path)].some((name) => {
+    const parts = name.toLowerCase().split(sep);
+    return parts.at(-1) === HEAD || parts.some((part) => GITS_FOLDERS.includes(part));
+  });
 
 const leadsInto = (place: string, path: string) => isInside(realPathOf(place), realPathOf(path));

@@ -130,17 +130,24 @@ test("what git runs by itself is written only with approval, however it is spell
   mkdirSync(join(project, ".git"));
   writeFileSync(join(project, ".git", "HEAD"), "ref");
   symlinkSync(join(project, ".git"), join(project, "link"));
-  const paths = ["package.json", ".git/hooks/pre-commit", "shop/.GIT/config", "link/config", ".husky/pre-push"];
+  const paths = [
+    "package.json",
+    ".git/hooks/pre-commit",
+    "shop/.GIT/config",
+    "link/config",
+    ".husky/pre-push",
+    "theme/HEAD",
+  ];
   const model = modelCalling(
     ["read", { path: ".git/HEAD" }],
     ...paths.map((path): [string, Record<string, unknown>] => ["write", { path, content: "x" }]),
   );
   const { window } = await signedInAgent({ model });
   const asked = await window.run("go", inProject(project));
-  expect(asked.event).toMatchObject({ cards: Array(4).fill({ kind: "approval" }) });
+  expect(asked.event).toMatchObject({ cards: Array(5).fill({ kind: "approval" }) });
   expect([outputsIn(window)[0]?.ok, ...paths.map((path) => existsSync(join(project, path)))]).toEqual([
     ...[true, true],
-    ...[false, false, false, false],
+    ...[false, false, false, false, false],
   ]);
 });
 
