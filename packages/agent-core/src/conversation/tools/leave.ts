@@ -16,10 +16,8 @@ const LEAVE = {
   openAddress:                                                     [DO,    DO,   DO,    ASK],
   /** Many links of a site, or places of a page: the choice could tell them something. */
   chooseOften:                                                     [DO,    DO,   ASK,   ASK],
-  /** Without sending it. */
-  fillInField:                                                     [DO,    DO,   ASK,   ASK],
-  /** By its own button, or by Enter. */
-  sendForm:                                                        [MAY,   MAY,  ASK,   ASK],
+  /** And send it, as many pages do by themselves while one types. A yes covers the website until the turn ends. */
+  fillInForm:                                                      [MAY,   MAY,  ASK,   ASK],
   pressAnything:                                                   [ASK,   DO,   ASK,   ASK],
   runScriptInPage:                                                 [DO,    DO,   ASK,   ASK],
   /** The user may allow a turn's further ones, too, except those that connect to something. */

@@ -275,10 +275,10 @@ test("the card of a click tells what changes all the time there", async () => {
   expect(JSON.stringify((await window.run("go")).event)).toContain("“Order 5” on this page changes all the time");
 });
 
-test("the card of a text that a restored task fills in tells where the task came from", async () => {
-  const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text: "lamp" }]);
+test("the card of what a restored task keeps tells where the task came from", async () => {
+  const model = modelStepping(["memory_save", { content: "we never ship on Sundays", type: "fact" }]);
   const { home, window } = await agentWithBrowser({ model });
-  const { id } = await taskIn(window, "Look for a lamp on shop.example");
+  const { id } = await taskIn(window, "Remember that we never ship on Sundays");
   const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
   store.exec("UPDATE cron_task SET state = json_set(state, '$.isImported', json('true'))");
   closeDatabase(store);
@@ -313,7 +313,7 @@ test("a task that presses buttons asks once, and again when it is told to do som
 test.each([
   ["allow_once", "snapshot,type,type,click", [true, true, true, true]],
   ["reject", "snapshot", [true, false, false, false]],
-])("one answer settles a whole form: %s", async (actionId, did, outcomes) => {
+])("one answer settles a whole form, also in the user's words: %s", async (actionId, did, outcomes) => {
   const rounds = [
     [call("bm_snapshot", {})],
     [
@@ -326,7 +326,7 @@ test.each([
     yield* rounds.shift() ?? [];
   };
   const { window, heard, outputs } = await agentWithBrowser({ model });
-  const { event } = await window.run("go").then((asked) => {
+  const { event } = await window.run("Fill in Ann Lee on shop.example").then((asked) => {
     const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
     expect(cards).toHaveLength(1);
     return window.answer(asked, [{ cardId: `${cards[0]?.id}`, actionId }]);

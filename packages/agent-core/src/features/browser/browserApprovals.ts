@@ -96,23 +96,16 @@ const choicesIn = (browser: string, run: ToolRun) =>
     .filter(({ input }) => browserOf(input, run) === browser).length;
 
 /** What it does there, and whose idea it is: words count as the user's only on a website that they have typed, too. */
-function stepOf(
-  { elementIndex, text, submit }: Args,
-  page: SeenPage,
-  browser: string,
-  scope: ToolScope,
-): [Act, Origin] {
+function stepOf({ elementIndex, text }: Args, page: SeenPage, browser: string, scope: ToolScope): [Act, Origin] {
   const { run, sources } = scope;
   const steps = run.transcript.partsOf("tool-call").filter(({ toolName }) => TOUCHING_TOOLS.includes(toolName));
   const website = URL.parse(page.url);
   const isTheirs = website !== null && sources.hasUserTypedHost(website) && steps.length <= MOST_STEPS;
   const agents = sources.originOf();
-  if (typeof text === "string") {
-    return [submit === true ? "sendForm" : "fillInField", isTheirs ? sources.originOf(text) : agents];
-  }
+  if (typeof text === "string") return ["fillInForm", isTheirs ? sources.originOf(text) : agents];
   const submits = page.elements.find(({ index }) => index === elementIndex)?.submits;
   const sendsForm = submits !== undefined && filledFormsOf(page, browser, run).includes(submits);
-  return sendsForm ? ["sendForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
+  return sendsForm ? ["fillInForm", isTheirs ? "typed" : agents] : ["pressAnything", agents];
 }
 
 export function noteLeaveOfTask(args: Args, scope: ToolScope): void {
