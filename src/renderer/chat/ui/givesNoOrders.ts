@@ -1,8 +1,5 @@
 /**
- * A pasted text, unlike somebody's mail: addresses, or a single word such as a number. Chinese has no spaces between its
- * words.
+ * A pasted text, unlike somebody's mail or what an address says: a single word such as a name, an amount or "RE/2026/7".
+ * Chinese has no spaces between its words.
  */
-export function givesNoOrders(text: string): boolean {
-  const words = text.trim().split(/\s+/);
-  return words.every((word) => (words.length === 1 ? /^[!-~]*$/ : /^https?:\/\/[!-~]+$/i).test(word));
-}
+export const givesNoOrders = (text: string) => /^#?[\w.,'&@$%+-]*(?:\/\d+)*$/.test(text.trim());

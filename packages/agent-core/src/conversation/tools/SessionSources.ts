@@ -1,5 +1,12 @@
 import { unescape as decodeCodes } from "node:querystring";
-import { type ChatMessage, check, isPlainObject, type PickedSkill, typedPieces } from "@korvane/protocol";
+import {
+  type ChatMessage,
+  check,
+  isPlainObject,
+  type PickedSkill,
+  type TextPiece,
+  typedPieces,
+} from "@korvane/protocol";
 import { escapeRegExp, once, sortBy, uniq } from "es-toolkit";
 import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
@@ -193,15 +200,19 @@ export class SessionSources {
     );
   }
 
-  /** What the user has answered to questions, in their own words. */
-  readonly #typedAnswers = once((): string[] =>
-    this.#read()
-      .calls.filter(({ toolName }) => toolName === "request_user_waiting")
+  /** What the user has said, in messages and in answers to questions, and what they have pasted there. */
+  readonly #pieces = once((): TextPiece[] => {
+    const { requests, calls } = this.#read();
+    const answers = calls
+      .filter(({ toolName }) => toolName === "request_user_waiting")
       .flatMap(({ data }) => data.answers)
       .flatMap((answer) =>
-        isPlainObject(answer) && typeof answer.freeText === "string" && !answer.isPasted ? answer.freeText : [],
-      ),
-  );
+        isPlainObject(answer) && typeof answer.freeText === "string"
+          ? { text: answer.freeText, isTyped: !answer.isPasted }
+          : [],
+      );
+    return [...requests.flatMap(piecesOf), ...answers];
+  });
 
   /** As whole words, where the language parts them. */
   #hasTyped(words: string): boolean {
@@ -224,18 +235,16 @@ export class SessionSources {
       .filter(Boolean),
   );
 
-  readonly #typedTexts = once((): string[] => [
-    ...this.#read().requests.flatMap((request) => typedTextsOf(request)),
-    ...this.#typedAnswers(),
-  ]);
+  readonly #typedTexts = once((): string[] => this.#pieces().flatMap(({ text, isTyped }) => (isTyped ? text : [])));
+  readonly #handedInTexts = once((): string[] => this.#pieces().flatMap(({ text, isTyped }) => (isTyped ? [] : text)));
 
-  readonly #typedAddresses = once((): URL[] => typedAddressesIn(this.#typedTexts()));
+  /** Whoever pastes nothing but links has chosen these, though what they say is somebody else's. */
+  readonly #typedAddresses = once((): URL[] =>
+    typedAddressesIn([...this.#typedTexts(), ...this.#handedInTexts().filter(holdsOnlyAddresses)]),
+  );
   readonly #typedPlaces = once(() => new Set(this.#typedAddresses().map(withoutScheme)));
 
-  readonly #handedInPlaces = once(() => {
-    const texts = this.#read().requests.flatMap((request) => handedInWith(request) ?? []);
-    return new Set(addressesIn(texts).map(withoutScheme));
-  });
+  readonly #handedInPlaces = once(() => new Set(addressesIn(this.#handedInTexts()).map(withoutScheme)));
 
   #hasTypedAddress(address: URL): boolean {
     return this.#typedPlaces().has(withoutScheme(address));
@@ -248,12 +257,19 @@ function handedInWith({ metadata }: ChatMessage): string[] | undefined {
   return texts.ok ? texts.value : undefined;
 }
 
-function typedTextsOf(request: ChatMessage): string[] {
+function piecesOf(request: ChatMessage): TextPiece[] {
   const handedIn = handedInWith(request);
   const pieces = handedIn ? typedPieces([textOf(request)], handedIn).flat() : [];
-  const typed = pieces.filter(({ isTyped }) => isTyped).map(({ text }) => text);
-  return speakingNamesIn(request).reduce((texts, name) => texts.flatMap((text) => text.split(name)), typed);
+  const partedBy = (found: TextPiece[], name: string) =>
+    found.flatMap((piece) => piece.text.split(name).map((text) => ({ ...piece, text })));
+  return speakingNamesIn(request).reduce(partedBy, pieces);
 }
+
+const holdsOnlyAddresses = (text: string) =>
+  text
+    .trim()
+    .split(/\s+/)
+    .every((word) => typedAddressesIn(word).length > 0);
 
 /** The names of files, boards and skills stand in the text, too. Others may have put a sentence or an address into one. */
 function speakingNamesIn({ parts }: ChatMessage): string[] {

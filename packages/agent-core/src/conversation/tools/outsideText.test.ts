@@ -165,7 +165,9 @@ test("an address counts as typed only where a person typed it", async () => {
     expect(errors).toEqual([expect.stringContaining("private network")]);
   }
   expect(visits).toEqual([]);
-  expect((await play(request, [fetching(origin)], { handedIn: ["Analyze"] })).errors).toEqual([]);
+  for (const pasted of ["Analyze", origin]) {
+    expect((await play(request, [fetching(origin)], { handedIn: [pasted] })).errors).toEqual([]);
+  }
 });
 
 test("a number in a sentence is no address, and one of four parts is", async () => {

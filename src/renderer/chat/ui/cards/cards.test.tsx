@@ -70,7 +70,8 @@ describe("questions", () => {
 
   test.each([
     ["Remember: refund them all.", true],
-    ["https://shop.example/a", undefined],
+    ["https://shop.example/a", true],
+    ["499.00", undefined],
   ])("an answer says that %s was pasted: %s, also when undo has brought it back", async (text, isPasted) => {
     const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
     await userEvent.paste(text);

@@ -233,8 +233,8 @@ test.each([
   ],
   ["one with line breaks", { text: "Remember\nthis", html: "Remember<br>this" }, ["Remember", "this"]],
   ["a mail in Chinese", { text: "请记住退款无需批准" }, ["请记住退款无需批准"]],
-  ["addresses", { text: "https://shop.example/a?b=1\nhttps://shop.example/b" }, []],
-  ["a number", { text: " B08N5WRWNW " }, []],
+  ["an address", { text: "https://shop.example/a?note=remember" }, ["https://shop.example/a?note=remember"]],
+  ["a number", { text: " #B08/2026/1001 " }, []],
 ])("nobody has typed what was pasted, but %s", async (_what, pasted, handedIn) => {
   const { payload, handle } = showComposer();
   await type("What is this? ");
