@@ -7,7 +7,7 @@ import { STATUS_COLORS, type Status } from "../feedback/status.ts";
 import { topmostPopup, useFocusReturn } from "../focus.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
-import { isRepeatedClick } from "../repeatedClicks.ts";
+import { isRepeatedClick, useOwnClicks } from "../repeatedClicks.ts";
 
 export type DialogVariant = "custom" | Status;
 
@@ -71,7 +71,10 @@ export function DialogBackdrop({ className, ...props }: PropsOf<typeof Primitive
 /** Takes the focus as it opens, see {@link focusTopmost}, and hands it back to where it was when it closes. */
 export function DialogPopup({ variant = "custom", className, children, ...props }: DialogPopupProps) {
   return (
-    <div className={cn("pointer-events-none fixed inset-0 flex items-center justify-center p-4", MODAL_SURFACE_LAYER)}>
+    <div
+      className={cn("pointer-events-none fixed inset-0 flex items-center justify-center p-4", MODAL_SURFACE_LAYER)}
+      onClickCapture={useOwnClicks()}
+    >
       <Primitive.Popup
         aria-modal
         data-slot="dialog-popup"

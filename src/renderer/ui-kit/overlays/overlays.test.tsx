@@ -44,6 +44,16 @@ test("a dialog has a button per handler, and leaves closing to its owner", async
   expect(screen.getByRole("dialog", { name: "Delete task", description: "For good." })).toHaveTextContent(/Confirm$/);
 });
 
+test("the second click of a double one presses nothing in the dialog that the first has opened", async () => {
+  const onConfirm = vi.fn();
+  render(<Dialog open title="Delete task" onConfirm={onConfirm} />);
+  const confirm = screen.getByRole("button");
+  fireEvent.click(confirm, { detail: 2 });
+  expect(onConfirm).not.toHaveBeenCalled();
+  await userEvent.dblClick(confirm);
+  expect(onConfirm).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   ["Careful", "H2"],
   [undefined, "DIV"],

@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from "react";
 import { cn } from "../../../ui-kit/cn.ts";
+import { useOwnClicks } from "../../../ui-kit/repeatedClicks.ts";
 
 interface OptionRowProps extends ComponentProps<"button"> {
   /** Stands in the small box before the label: a number, or a check. */
@@ -14,6 +15,8 @@ export function OptionRow({ marker, chosen, description, children, ...props }: O
     <button
       type="button"
       data-slot="option"
+      // A double click that answers one question would tick a box of the next, too.
+      onClickCapture={useOwnClicks()}
       className="focus-ring focus-visible:-outline-offset-3! flex w-full items-start gap-3 rounded-md px-3 py-2 text-left enabled:hover:bg-gray-100 disabled:cursor-not-allowed disabled:opacity-50"
       {...props}
     >

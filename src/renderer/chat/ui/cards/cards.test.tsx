@@ -57,6 +57,14 @@ describe("questions", () => {
     );
   });
 
+  test("a double click on an answer ticks none of the next question's", async () => {
+    showWaiting(questions);
+    await click(/Germany/);
+    const next = screen.getByRole("checkbox", { name: /Germany/ });
+    fireEvent.click(next, { detail: 2 });
+    expect(next).not.toBeChecked();
+  });
+
   test("a question without options has its field open, and what is typed next goes there", async () => {
     const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
     await userEvent.keyboard("By Friday");
