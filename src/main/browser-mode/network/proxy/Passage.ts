@@ -18,7 +18,7 @@ export interface StoreRoad {
   /** Replaced when the token is renewed. */
   pop: PopEndpoint;
   renewToken?(storeId: string): Promise<unknown>;
-  /** Once for each token: whoever can't renew it now isn't asked again at every request. */
+  /** One at a time, for all requests that were refused. */
   renewal?: Promise<unknown>;
   getRouting(): RoutingSnapshot;
   readonly upstreams: Upstreams;
@@ -74,7 +74,9 @@ export class Passage {
     } catch (error) {
       if (!(error instanceof ProxyError) || error.statusCode !== 407) throw error;
       if (road.pop === pop) {
-        road.renewal ??= road.renewToken?.(road.storeId);
+        road.renewal ??= road.renewToken?.(road.storeId).finally(() => {
+          road.renewal = undefined;
+        });
         await raceWithSignal(road.renewal, signal);
       }
       if (road.pop === pop) throw error;

@@ -5,6 +5,7 @@ import { createServer as createWebServer, type IncomingMessage, type RequestList
 import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
 import { createServer as createTlsServer } from "node:tls";
 import { promisify } from "node:util";
 import { startLocalServices } from "@korvane/local-services";
@@ -205,16 +206,18 @@ describe("a point of presence", () => {
     expect(warnings()).toMatchObject([[expect.any(String), { networkStage: "route_connect", statusCode: 502 }]]);
   });
 
-  test("that refuses a token which has ended is asked again with the new one, for which we ask once", async () => {
+  test("that refuses a token which has ended is asked again with the new one, for which its requests ask together", async () => {
     const renewToken = vi.fn(async (_storeId: string) => {});
     const { proxies, pop, tunnelTo, heads } = await startProxy({ renewToken }, (socket) =>
       heads.at(-1)?.includes("Bearer new") ? echo(socket) : socket.write("HTTP/1.1 407 No\r\n\r\n"),
     );
-    for (const _ of [1, 2]) expect(await tunnelTo("shop.example:443").all).toBe(BAD_GATEWAY);
-    expect(renewToken.mock.calls).toEqual([["s1"]]);
-    proxies.update("s1", { ...pop, token: "ended, too" });
-    renewToken.mockImplementation(async () => void proxies.update("s1", { ...pop, token: "new" }));
-    await tunnelTo("shop.example:443").hasReceived(ESTABLISHED);
+    expect(await tunnelTo("shop.example:443").all).toBe(BAD_GATEWAY);
+    renewToken.mockImplementation(async () => {
+      await sleep(100);
+      proxies.update("s1", { ...pop, token: "new" });
+    });
+    await Promise.all([1, 2].map(() => tunnelTo("shop.example:443").hasReceived(ESTABLISHED)));
+    expect(renewToken.mock.calls).toEqual([["s1"], ["s1"]]);
   });
 
   test.each(["pop.example", "other.localhost"])("at %s whose certificate doesn't hold gets no token", async (host) => {

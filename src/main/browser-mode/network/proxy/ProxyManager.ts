@@ -53,7 +53,6 @@ export class ProxyManager {
     const proxy = this.#proxies.get(storeId);
     if (!proxy) return false;
     proxy.road.pop = pop;
-    proxy.road.renewal = undefined;
     const details = { popHost: pop.host, popPort: pop.port };
     this.options.logBrowserMode("log", `[browser-mode/proxy] env ${storeId} token refreshed`, details);
     return true;

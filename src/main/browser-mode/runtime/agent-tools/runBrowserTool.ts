@@ -99,7 +99,7 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     throwIfCancelled(scope.signal);
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
-    const result = await (presses ? browser.keepInPlace(use) : use());
+    const result = await (presses ? browser.press(use) : use());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;

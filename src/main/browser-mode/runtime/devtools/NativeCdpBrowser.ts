@@ -88,6 +88,7 @@ export class NativeCdpBrowser {
   sidePanelStands: Promise<void> = Promise.resolve();
   /** While a page opens something by itself. */
   private opening: Promise<void> | undefined;
+  private hasAgentPressed = false;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -160,8 +161,15 @@ export class NativeCdpBrowser {
     return this.options.keepInPlace?.(this.settle, work) ?? work();
   }
 
-  /** Once, though several sessions may tell of it. */
+  /** What a page opens by itself from then on may be the agent's doing, a moment after its press. */
+  press<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.hasAgentPressed = true;
+    return this.keepInPlace(work);
+  }
+
+  /** Once, though several sessions may tell of it. Meanwhile the person can't come to this browser. */
   private keepBehind(): void {
+    if (!this.hasAgentPressed) return;
     this.opening ??= this.options
       .keepBehind?.(this.settle)
       .catch(() => {})

@@ -145,7 +145,7 @@ test("who types in one store loses no letter while the agent clicks and opens ta
     );
   const typed = type();
   for (let click = 0; click < 10; click++) {
-    await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
+    await browser.press(() => browser.clickByCoordinates(worked.pageId, 30, 20));
     await sleep(300);
   }
   await browser.createPage();
@@ -157,7 +157,7 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await worked.evaluate(
     `document.querySelector("button").onclick = () => window.open("/pay", "", "width=300,height=300")`,
   );
-  await browser.keepInPlace(() => browser.clickByCoordinates(worked.pageId, 30, 20));
+  await browser.press(() => browser.clickByCoordinates(worked.pageId, 30, 20));
   await worked.shows(`${SHOP}/pay knows nobody`);
   await expect.poll(inFront).toEqual(before);
   // What the page opens only once the click is over.

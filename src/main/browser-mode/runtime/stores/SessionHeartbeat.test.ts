@@ -100,7 +100,7 @@ test("a launch that couldn't read its binding compares with the first one seen",
   expect(played.events.at(-1)).toMatchObject({ closeReason: "PROXY_DEVICE_CHANGED" });
 });
 
-test("the proxy's token is renewed with five minutes left, by a round or at a wake-up", async () => {
+test("the proxy's token is renewed with five minutes left, by a round or at a wake-up, and whenever it was refused", async () => {
   const { manager, proxyManager } = await running();
   await rounds(9);
   expect(proxyManager.update).not.toHaveBeenCalled();
@@ -109,4 +109,7 @@ test("the proxy's token is renewed with five minutes left, by a round or at a wa
   vi.setSystemTime(Date.now() + 3_600_000);
   await manager.stores.loaded?.refreshProxyTokens();
   expect(proxyManager.update).toHaveBeenCalledTimes(2);
+  vi.setSystemTime(0);
+  await manager.stores.loaded?.replaceProxyToken("s1");
+  expect(proxyManager.update).toHaveBeenCalledTimes(3);
 });

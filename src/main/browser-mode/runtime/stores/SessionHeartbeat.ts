@@ -33,14 +33,19 @@ export class SessionHeartbeat {
     this.schedule();
   }
 
-  /** Never fails. */
   async refreshProxyTokenIfNeeded(): Promise<void> {
+    const { proxyTokenExpiresAt } = this.store.session;
+    if (Date.parse(proxyTokenExpiresAt) - this.parts.management.now() <= TOKEN_MARGIN_MS)
+      await this.refreshProxyToken();
+  }
+
+  /** Never fails. */
+  async refreshProxyToken(): Promise<void> {
+    if (this.isOver) return;
     const { storeId, session, underItsCompany } = this.store;
-    const { sessionId, envId, proxyTokenExpiresAt } = session;
-    const { management } = this.parts;
-    if (this.isOver || Date.parse(proxyTokenExpiresAt) - management.now() > TOKEN_MARGIN_MS) return;
+    const { sessionId, envId } = session;
     try {
-      const config = await management.fetchLaunchConfig(storeId, sessionId, envId, underItsCompany);
+      const config = await this.parts.management.fetchLaunchConfig(storeId, sessionId, envId, underItsCompany);
       if (config.sessionId !== sessionId || config.envId !== envId) {
         throw new Error("launch-config returned a different runtime session");
       }

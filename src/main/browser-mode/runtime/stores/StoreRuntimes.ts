@@ -95,10 +95,14 @@ export class StoreRuntimes {
     if (this.parts.getAppContext()) await this.handBacks.settle();
   }
 
-  /** After a sleep a token may be about to expire, with the next round still far off. Of one store, or of all. */
-  async refreshProxyTokens(storeId?: string): Promise<void> {
-    const heartbeats = [...this.heartbeats].filter(({ store }) => !storeId || store.storeId === storeId);
-    await Promise.all(heartbeats.map((heartbeat) => heartbeat.refreshProxyTokenIfNeeded()));
+  /** After a sleep a token may be about to expire, with the next round still far off. */
+  async refreshProxyTokens(): Promise<void> {
+    await Promise.all([...this.heartbeats].map((heartbeat) => heartbeat.refreshProxyTokenIfNeeded()));
+  }
+
+  /** One that was refused is over, whatever this computer's clock says. */
+  async replaceProxyToken(storeId: string): Promise<void> {
+    await [...this.heartbeats].findLast(({ store }) => store.storeId === storeId)?.refreshProxyToken();
   }
 
   async emptyStoredCookies({ storeId, envId, companyId }: Record<"storeId" | "envId" | "companyId", string>) {

@@ -37,7 +37,7 @@ export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOpt
       extraCaPath,
       logBrowserMode,
       nextPort: createPortSource(join(userDataPath, "browser-mode", "last-proxy-port.json")),
-      renewToken: (storeId) => stores.refreshProxyTokens(storeId),
+      renewToken: (storeId) => stores.replaceProxyToken(storeId),
     }),
     signIn: createStoreSignIn({
       native,
