@@ -859,9 +859,14 @@ test("a caller works in its own tab behind the others, and hears when it has gon
 });
 
 test("an address opens beside what somebody has typed, and over anything else", async () => {
-  const { ask, evaluate } = await onForm(`<input value="as it came"><textarea>as it came</textarea>`);
+  const { ask, evaluate } = await onForm(
+    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">`,
+  );
   const navigate = (path: string) =>
     ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "the agent's" });
+  await ask("browser_click", { elementIndex: 2 });
   expect(await navigate("over")).toBeUndefined();
   await expect.poll(() => evaluate("document.readyState + location.pathname")).toBe("complete/over");
   await evaluate(`document.body.innerHTML = '<div contenteditable>Dear</div>', document.querySelector("div").focus()`);
