@@ -810,12 +810,14 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
   const { ask, evaluate } = await onForm(`<style>p { position: relative; width: 99px; height: 20px }
     input { opacity: 0; position: absolute; inset: 0; margin: 0 }</style>
     <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
-    <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>`);
-  for (const elementIndex of [0, 1, 2]) {
+    <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>
+    <label>☐ Restock <input id="tiny" type="checkbox" style="width: 0; height: 0"></label>`);
+  for (const elementIndex of [0, 1, 2, 3]) {
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex });
   }
-  expect(await evaluate("[document.querySelector('input').checked, document.title]")).toEqual([true, "late"]);
+  const done = "[document.querySelector('input').checked, document.title, tiny.checked]";
+  expect(await evaluate(done)).toEqual([true, "late", true]);
 });
 
 test("one of the suggestions that a page draws itself can be chosen", async () => {
