@@ -602,6 +602,31 @@ test("a filter that works once its field is left brings no other order under the
   expect(await evaluate("did")).toEqual([150]);
 });
 
+test("a list that keeps its rows by place is no clock, however often another order comes", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<div id="list"></div><script>
+    did = [];
+    newest = 9;
+    (draw = () => {
+      for (const place of [0, 1, 2, 3]) {
+        const row = list.children[place] ?? list.appendChild(document.createElement("p"));
+        const order = newest - place;
+        row.innerHTML ||= "<b></b> Paid <button>Ship</button>";
+        row.firstChild.textContent = "Order " + order;
+        row.lastChild.onclick = () => did.push(order);
+      }
+    })();
+  </script>`);
+  for (let look = 0; look < 4; look++) {
+    await ask("browser_snapshot");
+    for (const _ of [1, 2]) {
+      await evaluate("newest++, draw()");
+      await pause(200);
+    }
+    await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
+  }
+  expect(await evaluate("did")).toEqual([]);
+});
+
 test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
   const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
     let counting;
@@ -785,12 +810,14 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
   const { ask, evaluate } = await onForm(`<style>p { position: relative; width: 99px; height: 20px }
     input { opacity: 0; position: absolute; inset: 0; margin: 0 }</style>
     <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
-    <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>`);
-  for (const elementIndex of [0, 1, 2]) {
+    <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>
+    <label>☐ Restock <input id="tiny" type="checkbox" style="width: 0; height: 0"></label>`);
+  for (const elementIndex of [0, 1, 2, 3]) {
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex });
   }
-  expect(await evaluate("[document.querySelector('input').checked, document.title]")).toEqual([true, "late"]);
+  const done = "[document.querySelector('input').checked, document.title, tiny.checked]";
+  expect(await evaluate(done)).toEqual([true, "late", true]);
 });
 
 test("one of the suggestions that a page draws itself can be chosen", async () => {
@@ -834,9 +861,14 @@ test("a caller works in its own tab behind the others, and hears when it has gon
 });
 
 test("an address opens beside what somebody has typed, and over anything else", async () => {
-  const { ask, evaluate } = await onForm(`<input value="as it came"><textarea>as it came</textarea>`);
+  const { ask, evaluate } = await onForm(
+    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">`,
+  );
   const navigate = (path: string) =>
     ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "the agent's" });
+  await ask("browser_click", { elementIndex: 2 });
   expect(await navigate("over")).toBeUndefined();
   await expect.poll(() => evaluate("document.readyState + location.pathname")).toBe("complete/over");
   await evaluate(`document.body.innerHTML = '<div contenteditable>Dear</div>', document.querySelector("div").focus()`);

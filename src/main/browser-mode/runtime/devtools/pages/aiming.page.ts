@@ -5,18 +5,26 @@ import { refusal } from "./refusal.page.ts";
 /** Where in a box to try, as shares of its width and height. */
 const SHARES = [0.5, 0.15, 0.85];
 
+/** Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label. */
+export function shownPartOf(element: Element): Element {
+  const { width, height } = element.getBoundingClientRect();
+  const isHidden = element.matches("input:is([type=checkbox], [type=radio])") && (width <= 1 || height <= 1);
+  return (isHidden && (element as HTMLInputElement).labels?.[0]) || element;
+}
+
 /** A point at which a click reaches the element, which is scrolled into view if need be. */
 export function aimAt(element: Element, index: number): Point {
-  const box = element.getBoundingClientRect();
+  const shown = shownPartOf(element);
+  const box = shown.getBoundingClientRect();
   if (box.width === 0 || box.height === 0) throw refusal(`elementIndex ${index} is not visible`);
   if (element.matches(":disabled")) throw refusal(`elementIndex ${index} is disabled`);
   let point = freePointOf(element);
   if (!point) {
-    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    shown.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
     point = freePointOf(element);
   }
   if (point) return point;
-  const { x, y } = centreOf(element.getBoundingClientRect());
+  const { x, y } = centreOf(shown.getBoundingClientRect());
   const cover = document.elementFromPoint(x, y);
   throw refusal(
     `elementIndex ${index} is ${cover ? `covered by another element (${cover.localName})` : "not visible"}`,
@@ -25,7 +33,7 @@ export function aimAt(element: Element, index: number): Point {
 
 /** A wrapped link has a box for each line. */
 export function freePointOf(element: Element): Point | undefined {
-  const points = [...element.getClientRects()].flatMap(({ left, top, width, height }) =>
+  const points = [...shownPartOf(element).getClientRects()].flatMap(({ left, top, width, height }) =>
     SHARES.flatMap((down) =>
       SHARES.map((across) => ({ x: Math.round(left + width * across), y: Math.round(top + height * down) })),
     ),
@@ -33,7 +41,10 @@ export function freePointOf(element: Element): Point | undefined {
   return points.find(({ x, y }) => reaches(document.elementFromPoint(x, y), element));
 }
 
-/** A styled checkbox lies under its label, which passes the click on. */
+/** A styled checkbox lies under its label, which passes the click on, but for that on a link in it. */
 export function reaches(hit: EventTarget | null, element: Element): boolean {
-  return hit instanceof Element && (element.contains(hit) || hit.closest("label")?.control === element);
+  return (
+    hit instanceof Element &&
+    (element.contains(hit) || hit.closest<HTMLLabelElement>("label, a, button")?.control === element)
+  );
 }

@@ -1,4 +1,4 @@
-import { freePointOf } from "./aiming.page.ts";
+import { freePointOf, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
@@ -59,9 +59,10 @@ export default function snapshotClickableElements(): PageSnapshot {
 }
 
 function isOnScreen(element: Element): boolean {
-  const { width, height, top, bottom } = element.getBoundingClientRect();
+  const shown = shownPartOf(element);
+  const { width, height, top, bottom } = shown.getBoundingClientRect();
   if (width <= 1 || height <= 1 || bottom <= 0 || top >= innerHeight) return false;
-  if (liesBeside(element) && !canComeIn(element)) return false;
+  if (liesBeside(shown) && !canComeIn(shown)) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   if (display === "none" || visibility === "hidden") return false;
   return Number(opacity || 1) !== 0 || (element.matches(OFTEN_UNSEEN) && freePointOf(element) !== undefined);

@@ -15,8 +15,9 @@ export function noteAgentTyping(isAgents: boolean): void {
   typing.isAgents = isAgents;
   if (known) return;
   Reflect.set(document, KEY, typing);
-  const noteOthers = ({ isTrusted }: Event) => {
-    if (isTrusted && !typing.isAgents) typing.isAllAgents = false;
+  // A tick or a choice is no text, and may be the agent's click.
+  const noteOthers = (event: Event) => {
+    if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.isAllAgents = false;
   };
   addEventListener("input", noteOthers, { capture: true });
 }
