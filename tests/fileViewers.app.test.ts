@@ -48,6 +48,21 @@ const topLeftCell = (page: TestPage) =>
     return document.elementFromPoint(x + 5, y + 5)?.closest("[role=gridcell]")?.textContent;
   }, GRID_BOX);
 
+/** What copying takes along once somebody has drawn the pointer from one cell to another. */
+const copied = (page: TestPage, from: string, to: string) =>
+  page.evaluate(
+    (...titles) => {
+      const [first, last] = titles.map((title) => document.querySelector(`[title="${title}"] span`)?.firstChild);
+      if (first && last) getSelection()?.setBaseAndExtent(first, 0, last, 1);
+      const clipboardData = new DataTransfer();
+      const event = new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true });
+      first?.parentElement?.dispatchEvent(event);
+      return clipboardData.getData("text/plain");
+    },
+    from,
+    to,
+  );
+
 /**
  * How many times more ink 鑫 has than 一 in a line of the page that is in view. A missing character would be blank, or
  * the same box as any other.
@@ -104,6 +119,8 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   await untilShown(page, "Lamps");
   await clickOn(page, "Orders");
   await expect.poll(() => topLeftCell(page)).toBe("order 0/0");
+  expect(await copied(page, "A1", "B1")).toBe("order 0/0\torder 0/1");
+  expect(await copied(page, "B1", "A2")).toMatch(/^\torder 0\/1\t.*\norder 1\/0$/);
   expect(await accessibilityFaults(page, VIEWER)).toEqual([]);
   await scroll(page, GRID_BOX, 800, 350 * 28);
   await expect.poll(() => topLeftCell(page)).toBe("order 300/0");

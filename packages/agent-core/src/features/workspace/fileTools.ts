@@ -144,8 +144,9 @@ async function read(
     const bytes = await bytesAt(file, offset, most + 1);
     // What it is shows at the beginning: a mark of the encoding, or a workbook, whose text is longer than the file.
     const start = offset > 0 ? await bytesAt(file, 0, USUAL_BYTES) : Buffer.alloc(0);
-    const encoding = encodingOf(Buffer.concat([start.subarray(0, 2), bytes]));
-    const kind = kindOf(path, Buffer.concat([start, bytes]), encoding);
+    const sample = Buffer.concat([start, bytes]);
+    const encoding = encodingOf(sample);
+    const kind = kindOf(path, sample, encoding);
     if (kind === "binary" && readWorkbook && /\.(xls[xmb]?|ods)$/i.test(path)) {
       const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
       const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a table's own elements can't leave out the rows that aren't in view
 import { groupBy, isEqual } from "es-toolkit";
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { usePreviewPositionCache } from "../PreviewPositionCache.ts";
 import { CellDialog } from "./CellDialog.tsx";
@@ -16,6 +16,7 @@ import {
 } from "./gridWindow.ts";
 import { SheetCellButton } from "./SheetCellButton.tsx";
 import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
+import { textOfCells } from "./textOfCells.ts";
 
 export interface SheetGridProps {
   sheet: SpreadsheetSheetInfo;
@@ -101,6 +102,16 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
     button?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
+  /** The browser would take cells for letters of one word: 3 pieces for 2,369.92 became 32,369.92. */
+  function copyCells(event: ClipboardEvent): void {
+    const selection = getSelection();
+    const buttons = [...event.currentTarget.querySelectorAll("[role=gridcell]")];
+    const selected = buttons.flatMap((it) => (selection?.containsNode(it, true) && cellOf(it)) || []);
+    if (selected.length < 2) return;
+    event.preventDefault();
+    event.clipboardData.setData("text/plain", textOfCells(selected));
+  }
+
   const tabStop = window && cellAt(window.firstRow, window.firstColumn);
   const drawn = cells.flatMap((cell) => {
     const part = window && renderedPart(cell, window.rendered);
@@ -118,6 +129,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
         style={{ ...GRID_LINES, width: sheet.columns * COLUMN_WIDTH, height: heightOf(sheet) }}
         onClick={({ target }) => setOpened(cellOf(target))}
         onKeyDown={moveFocus}
+        onCopy={copyCells}
       >
         {rows.map(([row, cellsInRow]) => (
           // biome-ignore lint/a11y/useFocusableInteractive: its cells are

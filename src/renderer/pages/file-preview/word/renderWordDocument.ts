@@ -2,6 +2,7 @@ import { parseAsync, renderDocument } from "docx-preview";
 import { unpackZip } from "#shared/files/unpackZip.ts";
 import { fetchFile, isOldOfficeFile, isProtected, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
 import { tidyDocument } from "./ownStyles.ts";
+import { withReadableParts } from "./readableParts.ts";
 
 const OPTIONS = {
   className: "word-document",
@@ -21,7 +22,7 @@ export async function renderWordDocument(url: string, signal: AbortSignal): Prom
   try {
     // The reader compares no checksums.
     await unpackZip(bytes);
-    const nodes: Node[] = await renderDocument(await parseAsync(bytes, OPTIONS), OPTIONS);
+    const nodes: Node[] = await renderDocument(await parseAsync(await withReadableParts(bytes), OPTIONS), OPTIONS);
     tidyDocument(nodes);
     return nodes;
   } catch (error) {
