@@ -145,13 +145,14 @@ test("a turn's first click on a website is asked about by its name, and nothing 
     if (event.type !== "WAITING_REQUESTED") throw new Error(`Nothing is asked, but ${event.type}`);
     const [{ title, actions, content } = { title: "" }] = event.cards;
     const items = content?.[0]?.targetItemList?.map(({ itemValue }) => itemValue) ?? [];
-    return [title, content?.[0]?.targetObj?.targetObjName, ...items.slice(0, -1), actions?.[0]?.label].join(" | ");
+    return [title, content?.[0]?.targetObj?.targetObjName, ...items, actions?.[0]?.label].join(" | ");
   };
 
+  const grant = "Clicks and typing on this website until the turn ends";
   const first = await window.run("go");
   expect(outputs()).toMatchObject([{ data: { error: "Look at this page with bm_snapshot first." } }, { ok: true }]);
   expect(await asked(first)).toBe(
-    "Click “Download the orders” | The standard browser | shop.example | Monday | Allow on this website",
+    `Click “Download the orders” | The standard browser | shop.example | ${grant} | Monday | Allow on this website`,
   );
   expect(done()).toBe("snapshot");
   const second = await window.answer(first);
@@ -162,7 +163,9 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(steps).toEqual([3, 4]);
   // The browser compares it with where the tab is: a page can make up what its snapshot tells.
   expect(heard.all.at(3)).toMatchObject({ tool: "browser_click", params: { seenUrl: PAGE.url } });
-  expect(await asked(second)).toBe("Click “link” | The standard browser | ads.example | Allow on this website");
+  expect(await asked(second)).toBe(
+    `Click “link” | The standard browser | ads.example | ${grant} | Allow on this website`,
+  );
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });
 
