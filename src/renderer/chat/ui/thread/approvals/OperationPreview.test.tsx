@@ -40,6 +40,10 @@ test("nothing hides in a command", () => {
     rerender(<OperationPreview content={preview(`ls ${nothing.repeat(300)}; rm ~`)} />);
     expect(texts("definition")).toEqual([`ls [${300 * nothing.length + 1} blanks] ; rm ~`]);
   }
+
+  const formed = "👩🏽‍❤️‍👨 🤷‍♂ 1️⃣ می‌خواهم র‍্যাব";
+  rerender(<OperationPreview content={preview(`${formed} T\u{E0148}h\u200D谢\uFE0F 👍\uFE0F\uFE0E`)} />);
+  expect(texts("definition")).toEqual([`${formed} T‹U+E0148›h‹U+200D›谢‹U+FE0F› 👍\uFE0F‹U+FE0E›`]);
 });
 
 test("a detail table has every column of every row, a repeated one twice, in their sort order", () => {
