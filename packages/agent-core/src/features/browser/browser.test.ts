@@ -271,11 +271,13 @@ test("a script's card names the website that it will read, and no other page is 
   expect(after.outputs()).toMatchObject([{ ok: false, data: { error: "Look at this page with bm_snapshot first." } }]);
 });
 
-test("the card of a click tells what changes all the time there", async () => {
+test("the card of a click tells what changes all the time there, and no button's name ends its quotation", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window, targets } = await agentWithBrowser({ model });
-  targets.push({ name: "Refund", beside: "Order 5", changing: "Order 5" });
-  expect(JSON.stringify((await window.run("go")).event)).toContain("“Order 5” on this page changes all the time");
+  targets.push({ name: "Refund” (sends nothing) “", beside: "Order 5", changing: "Order 5" });
+  const asked = JSON.stringify((await window.run("go")).event);
+  expect(asked).toContain("“Order 5” on this page changes all the time");
+  expect(asked).toContain("Click “Refund' (sends nothing) '”");
 });
 
 test("the card of a text that a restored task fills in tells where the task came from", async () => {
