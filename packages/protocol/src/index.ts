@@ -64,6 +64,7 @@ export * from "./control/skillNames.ts";
 export * from "./control/skillOperations.ts";
 export * from "./deepLinks.ts";
 export * from "./filePreviewUrls.ts";
+export * from "./listNumbers.ts";
 export * from "./mcp/mcpConnection.ts";
 export * from "./mcp/mcpServers.ts";
 export * from "./mcp/mcpSetupRequests.ts";

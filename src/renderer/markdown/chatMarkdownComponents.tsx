@@ -27,7 +27,7 @@ export const chatMarkdownComponents: Components = {
   p: styled("p", ""),
   ul: styled("ul", "list-outside list-disc space-y-1 pl-5"),
   ol: styled("ol", "list-outside list-decimal space-y-1 pl-6"),
-  li: styled("li", "space-y-1 marker:text-gray-500 has-[>input]:list-none"),
+  li: MarkdownItem,
   hr: styled("hr", "my-4 border-border"),
   strong: styled("strong", "font-semibold"),
   inlineCode: styled("code", "rounded-sm bg-gray-100 px-1 py-0.5 font-mono text-xs"),
@@ -42,6 +42,12 @@ export const chatMarkdownComponents: Components = {
   th: styled("th", cn(CELL, "text-left font-medium text-muted-foreground")),
   td: styled("td", CELL),
 };
+
+/** "12500. So much was sold" is an item, too. Outside, so long a number would lose its first digits at the edge. */
+function MarkdownItem({ node: _node, className, ...props }: ComponentProps<"li"> & ExtraProps) {
+  const position = Number(props.value) > 999 && "list-inside";
+  return <li {...props} className={cn("space-y-1 marker:text-gray-500 has-[>input]:list-none", position, className)} />;
+}
 
 function MarkdownCodeBlock({ children }: ComponentProps<"pre"> & ExtraProps) {
   if (!isValidElement<{ "data-block"?: string }>(children))

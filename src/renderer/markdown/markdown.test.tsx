@@ -53,6 +53,25 @@ test("a letter keeps its lines, each once", () => {
   ]);
 });
 
+test.each([
+  ["1. Mug\n3. Lamp\n3. Cable\n7. Tray", [1, 3, 3, 7]],
+  ["5. Mug\n\n5. Lamp\n5. Cable", [5, 6, 7]],
+])("%j is numbered %j", (list, numbers) => {
+  render(<ChatMarkdown>{list}</ChatMarkdown>);
+  expect(screen.getAllByRole<HTMLLIElement>("listitem").map(({ value }) => value)).toEqual(numbers);
+});
+
+test("a row with more cells than its table's heading keeps them", () => {
+  const rows = "|Product|Price|\n|-|-:|\n|Mug|9.99||\n|Earbuds|Bluetooth 5.3|29.99|140|";
+  const { container } = render(<ChatMarkdown>{rows}</ChatMarkdown>);
+  const drawn = [...container.querySelectorAll("tr")].map(({ cells }) => [...cells].map((cell) => cell.textContent));
+  expect(drawn).toEqual([
+    ["Product", "Price", "", ""],
+    ["Mug", "9.99", "", ""],
+    ["Earbuds", "Bluetooth 5.3", "29.99", "140"],
+  ]);
+});
+
 test("a path with spaces is a link, and a remark in brackets isn't", async () => {
   const openFile = vi.fn();
   const text =

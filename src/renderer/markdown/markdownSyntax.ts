@@ -1,5 +1,6 @@
 import { cjk } from "@streamdown/cjk";
 import { defaultRemarkPlugins, type StreamdownProps } from "streamdown";
+import { keepFigures } from "./keepFigures.ts";
 import { timesSigns } from "./timesSigns.ts";
 
 type Steps = NonNullable<StreamdownProps["remarkPlugins"]>;
@@ -14,6 +15,7 @@ export const extendedSyntax = [
   [tablesAndMore, strikethrough],
   ...Object.values({ ...defaultRemarkPlugins, gfm: undefined }).filter((step) => step !== undefined),
   timesSigns,
+  keepFigures,
 ] as Steps;
 
 /** The same in Chinese text, which has no spaces around its marks. */

@@ -14,4 +14,6 @@ test("a rank keeps its number, and what stands above the first heading goes to t
   const lazy = parseBoard("5. Kettle\n   1. Blue\n   1. Red\n5. Knife\n   - sharp\n   1. Long\n5. Tray");
   const [{ snapshot } = {}] = snapshotModules(lazy, "Sales");
   expect(snapshot?.summary.match(/\d/g)?.join()).toBe("5,1,2,6,1,7");
+  const [{ snapshot: ranks } = {}] = snapshotModules(parseBoard("1. Mug\n   2. Blue\n3. Lamp\n3. Cable\n7. Tray"), "");
+  expect(ranks?.summary.match(/\d/g)?.join()).toBe("1,2,3,3,7");
 });

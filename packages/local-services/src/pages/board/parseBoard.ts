@@ -1,8 +1,15 @@
+import { listNumbers } from "@korvane/protocol";
+
 export type Block =
   | { type: "text"; text: string }
   | { type: "code"; text: string }
-  | { type: "list"; items: { text: string; number?: string }[] }
+  | { type: "list"; items: ListItem[] }
   | { type: "table"; head: string[]; alignsRight: boolean[]; rows: string[][] };
+
+interface ListItem {
+  text: string;
+  number: string | undefined;
+}
 
 export interface BoardModule {
   title: string;
@@ -56,20 +63,25 @@ function takeBlock(lines: string[]): Block {
   return { type: "text", text: [first, ...takeWhile(lines, goesOn)].join(" ") };
 }
 
-/** As Markdown has it, a list counts on from its first number, whatever the others say. */
-function itemsOf(lines: string[]) {
-  /** By indentation: the last number there. */
-  const counts: number[] = [];
-  return lines.map((line) => {
-    const [mark = "", { length: depth } = "", written] = LIST_MARK.exec(line) ?? [];
+function itemsOf(lines: string[]): ListItem[] {
+  /** By indentation: the numbered items of the list that is open there. */
+  const open: ListItem[][] = [];
+  const items = lines.map((line) => {
+    const [mark = "", { length: depth } = "", number] = LIST_MARK.exec(line) ?? [];
     // An inner list ends with the next item around it.
-    counts.splice(depth + 1);
-    const text = line.slice(mark.length);
-    if (written === undefined) return { text };
-    const number = (counts[depth] ?? Number(written) - 1) + 1;
-    counts[depth] = number;
-    return { text, number: String(number) };
+    open.splice(depth + 1).forEach(numberItems);
+    const item: ListItem = { text: line.slice(mark.length), number };
+    open[depth] ??= [];
+    if (number) open[depth].push(item);
+    return item;
   });
+  open.forEach(numberItems);
+  return items;
+}
+
+function numberItems(items: ListItem[]): void {
+  const numbers = listNumbers(items.map(({ number }) => Number(number)));
+  for (const [index, item] of items.entries()) item.number = String(numbers[index]);
 }
 
 function takeWhile(lines: string[], belongs: (line: string) => boolean): string[] {
