@@ -55,17 +55,17 @@ export class ScheduledTasks {
     this.#scheduler.start();
   }
 
-  create(fields: CheckedControlParams<"cronTask", "create"> & Pick<Task, "leaves">): CronTask {
+  create(fields: CheckedControlParams<"cronTask", "create">): CronTask {
     const { newId, timestamp } = this.services.surroundings;
     const { agentId = DEFAULT_AGENT_ID, boundSessionId = null } = fields;
     const createdAt = timestamp();
     return this.#save({ ...fields, id: newId(), agentId, boundSessionId, next: null, createdAt, updatedAt: createdAt });
   }
 
-  update({ leaves = [], ...changes }: TaskChanges & Pick<Task, "isImported" | "leaves">): CronTask {
+  update(changes: TaskChanges & Pick<Task, "isImported">): CronTask {
     const before = this.#require(changes.id);
     const task: Task = { ...before, ...omitBy(changes, (value) => value === undefined) };
-    if (task.requestTemplate.input !== before.requestTemplate.input) task.leaves = leaves;
+    if (task.requestTemplate.input !== before.requestTemplate.input) task.leaves = [];
     if (task.modelRef !== before.modelRef) task.modelDisplayName = changes.modelDisplayName;
     // A session keeps the project that it was first bound to, and whose words its messages are.
     const isOther = projectOf(task) !== projectOf(before) || (before.isImported && !task.isImported);

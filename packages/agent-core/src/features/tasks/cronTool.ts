@@ -24,7 +24,7 @@ import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import { cronInWords } from "./cronInWords.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
-import { leavesForFilesIn } from "./taskFiles.ts";
+import { withFilesNamed } from "./taskFiles.ts";
 
 const MOST_LISTED = 100;
 const NAME_LENGTH = 40;
@@ -161,10 +161,9 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
     const skills = unionBy<string | PickedSkill, string>(inherited.requestedSkills ?? [], requestedSkills, (skill) =>
       typeof skill === "string" ? skill : skill.skillId,
     );
-    const requestTemplate = { ...inherited, input, requestedSkills: skills };
+    const requestTemplate = { ...inherited, ...withFilesNamed({ ...inherited, input }, run), requestedSkills: skills };
     const params = { name, cron, requestTemplate, sessionPolicy, modelRef, agentId: run.session.agentId };
-    const leaves = leavesForFilesIn(input, run);
-    const task = tasks.create({ ...checked(cronTaskOperations.create.params, params), leaves });
+    const task = tasks.create(checked(cronTaskOperations.create.params, params));
     report({ result: "success", task_id: task.id });
     return task;
   } catch (error) {
@@ -181,12 +180,13 @@ function update(
   { input, requestedSkills, ...fields }: TaskFields,
   run: ToolRun,
 ): CronTask {
-  const wording = { ...(input !== undefined && { input }), ...(requestedSkills && { requestedSkills }) };
-  const template = Object.keys(wording).length > 0 && {
-    requestTemplate: { ...tasks.get(id).requestTemplate, ...wording },
+  const before = tasks.get(id).requestTemplate;
+  const wording = {
+    ...(input !== undefined && withFilesNamed({ ...before, input }, run)),
+    ...(requestedSkills && { requestedSkills }),
   };
-  const changes = checked(cronTaskOperations.update.params, { id, ...fields, ...template });
-  return tasks.update({ ...changes, ...(input !== undefined && { leaves: leavesForFilesIn(input, run) }) });
+  const template = Object.keys(wording).length > 0 && { requestTemplate: { ...before, ...wording } };
+  return tasks.update(checked(cronTaskOperations.update.params, { id, ...fields, ...template }));
 }
 
 /** The next time is given as the user's clock will show it, so that the model needn't convert it. */

@@ -1,10 +1,7 @@
 import { union } from "es-toolkit";
 import { leaveIn } from "../../conversation/tools/pastCalls.ts";
-import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { type Task, TaskTable } from "./TaskTable.ts";
-
-const READ = "read ";
 
 export function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
   const id = turn.taskId ?? parent?.turn.taskId;
@@ -12,12 +9,6 @@ export function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
 }
 
 export const hasLeaveInTask = (leave: string, run: ToolRun) => taskOf(run)?.leaves?.includes(leave) === true;
-
-export const leaveToRead = (path: string) => READ + realPathOf(path);
-
-/** Files, and folders with what lies in them. */
-export const readableInTask = (run: ToolRun) =>
-  taskOf(run)?.leaves?.flatMap((leave) => (leave.startsWith(READ) ? leave.slice(READ.length) : [])) ?? [];
 
 /**
  * Nobody is there when a task's later runs need what the user has allowed all of them. Only the very call that was so

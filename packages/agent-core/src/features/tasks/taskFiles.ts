@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import { isAbsolute } from "node:path";
-import type { CronTaskRequestTemplate } from "@korvane/protocol";
+import type { CronTaskRequestTemplate, StoredCronTaskRequestTemplate } from "@korvane/protocol";
+import { uniqBy } from "es-toolkit";
 import { keepPastedPicture } from "../../conversation/requests/keepPastedPicture.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
-import { leaveToRead } from "./leaveInTask.ts";
 
 export function keepPastedPictures(template: CronTaskRequestTemplate, folder: string): CronTaskRequestTemplate {
   const { data } = template;
@@ -14,11 +14,17 @@ export function keepPastedPictures(template: CronTaskRequestTemplate, folder: st
   return { ...template, data: { ...data, context: { ...data.context, files } } };
 }
 
-/** For those of the chat's files that the instruction names. One that isn't there some day needn't stop the run. */
-export const leavesForFilesIn = (input = "", { store, session }: Pick<ToolRun, "store" | "session">) =>
-  store.inputFiles
+/** The instruction with those of the chat's files that it names: its runs see nothing else of the chat. */
+export function withFilesNamed(
+  { input, data }: Pick<StoredCronTaskRequestTemplate, "input" | "data">,
+  { store, session }: Pick<ToolRun, "store" | "session">,
+) {
+  const named = store.inputFiles
     .ofSession(session.id)
-    .flatMap(({ filePath: path }) => (path && input.includes(path) ? leaveToRead(path) : []));
+    .flatMap(({ fileName: name, filePath: path }) => (path && input?.includes(path) ? { name, path } : []));
+  const files = uniqBy([...(data?.context?.files ?? []), ...named], ({ name, path }) => path ?? name);
+  return { input, data: files.length > 0 ? { ...data, context: { ...data?.context, files } } : data };
+}
 
 /** The names of the files that a run would have to do without. */
 export function missingFilesOf({ data }: CronTaskRequestTemplate): string[] {

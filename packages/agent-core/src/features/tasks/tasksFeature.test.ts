@@ -679,35 +679,23 @@ test.each([
   expect(await window.control("cronTask", "list", {})).toMatchObject({ data: { items: [{ name, cron }] } });
 });
 
-test("the runs of a task that was made or changed in a chat read its files unasked, and start without them", async () => {
-  const change = { action: "update", id: "", task: {} };
+test("a task that is made or changed later in a chat gets those of its files that the instruction names", async () => {
+  const change = { action: "update", id: "", task: { input: "" } };
   const model = modelCalling(["cron", change]);
-  const { respond } = model;
-  model.respond = (input, signal) => {
-    const path = /(?<=Sum up ).*csv/.exec(JSON.stringify(input.messages.at(-1)))?.[0];
-    return (path ? modelCalling(["read", { path }]) : { respond }).respond(input, signal);
-  };
-  const { home, window, create, runsOf } = await agentWithTasks({ model });
-  const path = join(home, "orders");
-  await mkdir(path);
-  await writeFile(join(path, "today.csv"), "order,total\n");
-  const { sessionId } = await window.run("What do you see?", {
-    data: { context: { files: [{ name: "orders", path }] } },
-  });
+  const { home, window, create } = await agentWithTasks({ model });
+  const files = ["new-orders.csv", "orders.csv"].map((name) => ({ name, path: join(home, name) }));
+  change.task.input = `Sum up ${files[0]?.path}`;
+  const { sessionId } = await window.run("What do you see?", { data: { context: { files } } });
   change.id = (await create("hello")).id;
   for (const action of ["update", "create"]) {
-    Object.assign(change, { action, task: { input: `Sum up ${path}/today.csv`, name: action, cron: null } });
+    Object.assign(change, { action, task: { ...change.task, name: action, cron: null } });
     await window.answer(await window.run("Tell me that each morning", { sessionId }));
   }
   const { items } = await dataOf(window.control("cronTask", "list", {}));
-  for (const runs of [1, 2]) {
-    for (const { id } of items) {
-      await window.control("cronTask", "runNow", { id });
-      const expected = Array(runs).fill({ status: "success" });
-      await eventually(async () => expect(await runsOf(id)).toMatchObject(expected));
-    }
-    await rm(path, { recursive: true, force: true });
-  }
+  expect(items.map(({ name, requestTemplate }) => [name, requestTemplate?.data?.context?.files])).toEqual([
+    ["create", files.slice(0, 1)],
+    ["update", files.slice(0, 1)],
+  ]);
 });
 
 test("the model can change, pause and delete tasks", async () => {

@@ -4,7 +4,6 @@ import { isInside } from "@korvane/files";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
-import { readableInTask } from "../tasks/leaveInTask.ts";
 
 /** The folders of a company that hold work and instructions, as opposed to its store and its plugins' profiles. */
 const READABLE_IN_COMPANY = ["sessions", "workspace", "skills"];
@@ -50,9 +49,9 @@ export function reachForReading(scope: ToolScope, path: string): FileReach {
 export const tellsNames = (scope: ToolScope, folder: string) =>
   reachAtWork(scope, folder) === "free" || attachedTo(scope).some((attached) => leadsInto(attached, folder));
 
-function attachedTo({ run }: ToolScope): string[] {
-  const files = run.store.inputFiles.ofSession(mainIdOf(run.session));
-  return [...files.map(({ filePath }) => filePath ?? "").filter(isAbsolute), ...readableInTask(run)];
+function attachedTo({ run: { store, session } }: ToolScope): string[] {
+  const files = store.inputFiles.ofSession(mainIdOf(session));
+  return files.map(({ filePath }) => filePath ?? "").filter(isAbsolute);
 }
 
 const readableFolders = ({ run }: ToolScope) => READABLE_IN_COMPANY.map((name) => join(run.store.folder.path, name));

@@ -27,7 +27,7 @@ import {
   writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
-import { leaveToRead, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
+import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, isGitsOwn, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
@@ -245,10 +245,11 @@ function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: stri
 }
 
 function outsideRead(scope: ToolScope, path: string): Operation | undefined {
-  if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
   const { run } = scope;
+  const grant = leaveToRead(path);
+  if (!needsApproval(reachForReading(scope, path), scope, path) || hasLeaveInTask(grant, run)) return undefined;
   const { say } = run;
-  const [target, grant] = [realPathOf(path), leaveToRead(path)];
+  const target = realPathOf(path);
   const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
   return toBeAllowed("leaveWorkspace", "ours", scope, {
     ...shown,
@@ -258,6 +259,8 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
     ...(taskOf(run) && { widerLeave: { actionId: grant, label: say("tasks.allowInTask") } }),
   });
 }
+
+const leaveToRead = (path: string) => `read ${realPathOf(path)}`;
 
 function outsideWrite(
   scope: ToolScope,
