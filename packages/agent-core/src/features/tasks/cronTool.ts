@@ -182,7 +182,7 @@ function update(
 ): CronTask {
   const before = tasks.get(id).requestTemplate;
   const wording = {
-    ...(input !== undefined && withFilesNamed({ ...before, input }, run)),
+    ...(input !== undefined && withFilesNamed({ ...before, input }, run, before.input ?? "")),
     ...(requestedSkills && { requestedSkills }),
   };
   const template = Object.keys(wording).length > 0 && { requestTemplate: { ...before, ...wording } };

@@ -682,7 +682,7 @@ test.each([
 test("a task that is made or changed later in a chat gets those of its files that the instruction names", async () => {
   const change = { action: "update", id: "", task: { input: "" } };
   const model = modelCalling(["cron", change]);
-  const { home, window, create } = await agentWithTasks({ model });
+  const { home, window, create, runsOf } = await agentWithTasks({ model });
   const files = ["new-orders.csv", "orders.csv"].map((name) => ({ name, path: join(home, name) }));
   change.task.input = `Sum up ${files[0]?.path}`;
   const { sessionId } = await window.run("What do you see?", { data: { context: { files } } });
@@ -696,6 +696,14 @@ test("a task that is made or changed later in a chat gets those of its files tha
     ["create", files.slice(0, 1)],
     ["update", files.slice(0, 1)],
   ]);
+  // None of them is there. What the instruction names, the run looks for itself.
+  const [{ id = "" } = {}] = items;
+  await window.control("cronTask", "runNow", { id });
+  await eventually(async () => expect(await runsOf(id)).toMatchObject([{ status: "running" }]));
+  Object.assign(change, { action: "update", id, task: { input: `Sum up ${files[1]?.path}` } });
+  await window.answer(await window.run("Use the other list from now on", { sessionId }));
+  const { requestTemplate } = await dataOf(window.control("cronTask", "get", { id }));
+  expect(requestTemplate?.data?.context?.files).toEqual(files.slice(1));
 });
 
 test("the model can change, pause and delete tasks", async () => {
