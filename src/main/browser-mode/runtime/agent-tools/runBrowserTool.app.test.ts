@@ -602,31 +602,6 @@ test("a filter that works once its field is left brings no other order under the
   expect(await evaluate("did")).toEqual([150]);
 });
 
-test("a list that keeps its rows by place is no clock, however often another order comes", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<div id="list"></div><script>
-    did = [];
-    newest = 9;
-    (draw = () => {
-      for (const place of [0, 1, 2, 3]) {
-        const row = list.children[place] ?? list.appendChild(document.createElement("p"));
-        const order = newest - place;
-        row.innerHTML ||= "<b></b> Paid <button>Ship</button>";
-        row.firstChild.textContent = "Order " + order;
-        row.lastChild.onclick = () => did.push(order);
-      }
-    })();
-  </script>`);
-  for (let look = 0; look < 4; look++) {
-    await ask("browser_snapshot");
-    for (const _ of [1, 2]) {
-      await evaluate("newest++, draw()");
-      await pause(200);
-    }
-    await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
-  }
-  expect(await evaluate("did")).toEqual([]);
-});
-
 test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
   const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
     let counting;

@@ -48,8 +48,6 @@ interface Change {
   place: string;
   before?: string;
   now?: string;
-  /** The page has drawn another row there. However often it does so, that is no clock. */
-  isOtherRow?: boolean;
 }
 
 /** What is looked for, and all that was seen with it. */
@@ -275,9 +273,9 @@ export class Sight {
         return found.element;
       }
       // What comes and goes in a moment is back after a second. What goes on slowly has to be seen doing so.
-      const stands = ({ place, isOtherRow }: Change) => {
+      const stands = ({ place }: Change) => {
         const stoodFor = performance.now() - (Watch.current.at(place)?.since ?? startedAt);
-        return stoodFor >= (this.told.has(place) && !isOtherRow ? SLOW_MS : CLOCK_MS);
+        return stoodFor >= (this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
       const goingOn = new Map(Watch.current.goingOn());
       // It may go on to ever new texts, of which the last snapshot knew too few.
@@ -335,11 +333,9 @@ export class Sight {
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       // A dialog that still stands has nothing to do with what the page goes on showing behind it.
       if (tellsMoment(was) || (!wasClicked && !isWithin(was, seen.dialog))) return;
-      changes.push({ place: was, before, now: text, isOtherRow: isOther && isWithin(was, row.place) });
+      changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };
-    const own = ownTexts(row, texts);
-    const isOther = own.length > 0 && own.every(([it, text]) => now.get(span.place + it) !== text);
     for (const it of texts.keys()) if (isWithin(it, row.place)) check(it, span.place + it.slice(row.place.length));
     // A row with more in it is another one. A page only gets more to read.
     for (const [it] of row.place === WHOLE_PAGE ? [] : reading.texts.slice(span.from, span.to)) {
@@ -371,8 +367,7 @@ export class Sight {
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
-  private isKnown({ place, now, isOtherRow }: Change): boolean {
-    if (isOtherRow) return false;
+  private isKnown({ place, now }: Change): boolean {
     const [told, watched] = [this.told.get(place), Watch.current.at(place)];
     if (!told || !watched) return false;
     const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;
@@ -391,16 +386,6 @@ const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)
 function textOf(element: Element, { texts, spans }: PageReading): string {
   const span = spans.get(element);
   return span ? JSON.stringify(texts.slice(span.from, span.to).map(([, text]) => text)) : "";
-}
-
-/** What no other row of its list has said in the same place, by the place within the row. */
-function ownTexts({ part, place, rows }: Row, texts: Texts): [string, string][] {
-  if (rows.length === 0) return [];
-  const others = rows.filter((it) => it.part !== part);
-  const inRow = [...texts].filter(([it]) => isWithin(it, place));
-  return inRow
-    .map(([it, text]): [string, string] => [it.slice(place.length), text])
-    .filter(([it, text]) => others.every((other) => texts.get(other.place + it) !== text));
 }
 
 const dialogOf = (element: Element, reading: PageReading) =>
