@@ -786,7 +786,8 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
     input { opacity: 0; position: absolute; inset: 0; margin: 0 }</style>
     <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
     <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>
-    <label>☐ Restock <input id="tiny" type="checkbox" style="width: 0; height: 0"></label>`);
+    <style>.tiny { width: 0; height: 0; opacity: 1 }</style><label>☐<input type="checkbox" aria-hidden="true" class="tiny"></label>
+    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>`);
   for (const elementIndex of [0, 1, 2, 3]) {
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex });

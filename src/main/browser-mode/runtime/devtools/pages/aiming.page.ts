@@ -8,7 +8,8 @@ const SHARES = [0.5, 0.15, 0.85];
 /** Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label. */
 export function shownPartOf(element: Element): Element {
   const { width, height } = element.getBoundingClientRect();
-  const isHidden = element.matches("input:is([type=checkbox], [type=radio])") && (width <= 1 || height <= 1);
+  const isHidden =
+    element.matches("input:is([type=checkbox], [type=radio]):not([aria-hidden=true])") && (width <= 1 || height <= 1);
   return (isHidden && (element as HTMLInputElement).labels?.[0]) || element;
 }
 
@@ -41,10 +42,11 @@ export function freePointOf(element: Element): Point | undefined {
   return points.find(({ x, y }) => reaches(document.elementFromPoint(x, y), element));
 }
 
-/** A styled checkbox lies under its label, which passes the click on, but for that on a link in it. */
+/** A styled checkbox lies under its label, which passes the click on, but for that on a link or another field in it. */
 export function reaches(hit: EventTarget | null, element: Element): boolean {
   return (
     hit instanceof Element &&
-    (element.contains(hit) || hit.closest<HTMLLabelElement>("label, a, button")?.control === element)
+    (element.contains(hit) ||
+      hit.closest<HTMLLabelElement>("label, a, button, input, select, textarea")?.control === element)
   );
 }
