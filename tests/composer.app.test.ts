@@ -77,7 +77,9 @@ test("an earlier attachment named with @ keeps its path, and what follows the fi
   const { sessionId } = await until(app, isLastWord);
   const storedText = async (draftKey: string) =>
     (await page.call("chatComposerDraftAPI.load", { scope: ANN, draftKey }))?.text;
-  await expect.poll(() => Promise.all([`session:${sessionId}`, "new"].map(storedText))).toEqual(["Compare", undefined]);
+  await expect
+    .poll(() => Promise.all([`session:${sessionId}`, "new"].map(storedText)))
+    .toEqual(["Compare ", undefined]);
 
   await page.type("@");
   await page.waitFor(`${ASSISTANT} [role=tabpanel] button`);

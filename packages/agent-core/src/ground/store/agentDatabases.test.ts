@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { assertDatabaseIntegrity, closeDatabase, createDatabase, type Database } from "@korvane/db";
 import { expect, test } from "vitest";
 import { companyFolderIn, freshHome, signedInAgent } from "../../testing/testAgent.fixture.ts";
-import { bootstrapAgentDatabase, STORE_STEPS } from "./agentDatabases.ts";
+import { bootstrapAgentDatabase, closeAgentDatabases, openAgentDatabases, STORE_STEPS } from "./agentDatabases.ts";
 
 function inStore<Result>(home: string, work: (store: Database) => Result): Result {
   const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
@@ -57,6 +57,14 @@ test("a store of the first step keeps its rows, gets no demo data, and ends up s
   bootstrap(newHome);
   bootstrap(home);
   expect(shapeOf(home)).toEqual(shapeOf(newHome));
+});
+
+test("each change is on the disk before anybody is told of it", () => {
+  const home = freshHome();
+  const databases = openAgentDatabases(join(home, "store.sqlite"), join(home, "checkpoints.sqlite"));
+  const FULL = 2;
+  expect(databases.store.pragma("synchronous", { simple: true })).toBe(FULL);
+  closeAgentDatabases(databases);
 });
 
 test.each([

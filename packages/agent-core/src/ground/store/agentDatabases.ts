@@ -70,6 +70,8 @@ export interface AgentDatabases {
 export function openAgentDatabases(storePath: string, checkpointPath: string): AgentDatabases {
   const store = naming(storePath, () => openUpToDate(storePath, STORE_STEPS));
   try {
+    // A power cut must not take what somebody has sent, nor the note that a call has begun: it would be made again.
+    store.pragma("synchronous = FULL");
     naming(storePath, () => ensureDefaultAgent(store, join(dirname(storePath), "workspace")));
     return { store, checkpoints: naming(checkpointPath, () => openSoundCheckpoints(checkpointPath)) };
   } catch (error) {

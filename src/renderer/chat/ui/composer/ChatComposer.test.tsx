@@ -61,6 +61,17 @@ test("a sentence with skills, files of one name and a board is sent as written, 
   expect(second.onDraftChange).toHaveBeenLastCalledWith(null);
 });
 
+test("a draft is taken up where it was left, behind a space, and what is sent has none at its ends", async () => {
+  const first = showComposer();
+  await type("half a ");
+  const restoreDraft = decodeComposerDraft(encodeComposerDraft(first.payload()));
+  first.unmount();
+  const second = showComposer({ restoreDraft });
+  await type("word ");
+  await press("Enter");
+  expect(second.sent).toMatchObject([{ text: "half a word" }]);
+});
+
 test("Enter sends unless there is something to pick, and never while an input method composes", async () => {
   const sessionFiles: FileReferenceItem[] = [{ ...projectFile("report.md"), kind: "artifact" }];
   const { sent, payload } = showComposer({ skills, sessionFiles });

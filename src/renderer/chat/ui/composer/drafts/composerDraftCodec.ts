@@ -24,12 +24,15 @@ export function encodeComposerDraft(draft: ChatSendPayload): ChatComposerDraft {
         : part,
   );
   const requestedSkills = (draft.requestedSkills ?? []).map(encodeSkill);
+  // The payload's text is trimmed for sending. What is typed on behind a draft needs the space at its end.
+  const texts = parts.flatMap((part) => (part.type === "text" ? part.content : []));
+  const hasChips = texts.length < parts.length;
   return {
     version: 2,
-    text: draft.text,
+    text: hasChips || texts.length === 0 ? draft.text : texts.join(""),
     ...(draft.handedIn?.length && { handedIn: draft.handedIn }),
     ...(attachments.length > 0 && { attachments }),
-    ...(parts.some(({ type }) => type !== "text") && { contentParts: parts }),
+    ...(hasChips && { contentParts: parts }),
     ...(references.length > 0 && { references }),
     ...(requestedSkills.length > 0 && { requestedSkills }),
     ...(draft.biDashboard && { biDashboard: draft.biDashboard }),
