@@ -20,7 +20,7 @@ import { LaunchGivenUpError } from "./LaunchGivenUpError.ts";
 import { mergeChromiumFlags } from "./launchFlags.ts";
 import { NativeRuntime, type OnRuntimeClosed } from "./NativeRuntime.ts";
 import { type CrashGuard, KernelProcess } from "./processes/KernelProcess.ts";
-import { keepWindowsBehind, keepWindowsInPlace } from "./processes/keepWindowsInPlace.ts";
+import { keepWindowsBehind, keepWindowsInPlace, uncoverWindowInUse } from "./processes/keepWindowsInPlace.ts";
 import { ProfileProcesses } from "./processes/ProfileProcesses.ts";
 import type { SystemProcesses } from "./processes/SystemProcesses.ts";
 import { failureFields, logWith, type RuntimeLog } from "./RuntimeLog.ts";
@@ -45,7 +45,7 @@ export interface RuntimePlan {
   downloadDir: string;
   flags: string[];
   startUrl: string;
-  /** Its window leaves the keyboard where it is: the person may be typing elsewhere. */
+  /** Its window leaves the person's in front, with the keyboard. */
   isBehind?: boolean;
   hasExtension: boolean;
   isLaunchCurrent?(): boolean;
@@ -176,6 +176,7 @@ export class NativeRuntimes {
   private async openBehind({ connection }: NativeRuntime, { startUrl, log }: RuntimePlan): Promise<void> {
     try {
       await (await connection.getBrowser()).createPage(startUrl, { background: true });
+      await uncoverWindowInUse(this.options.env);
     } catch (error) {
       log("warn", "[browser-lifecycle] failed to open the first window", failureFields(error));
     }

@@ -170,6 +170,7 @@ test("who types in one store loses no letter while the agent clicks and opens ta
 
   await Promise.all([type(), openStore("s3", { isBehind: true })]);
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);
+  expect(inFront()).toEqual(before);
 }, 120_000);
 
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {

@@ -4,7 +4,7 @@ import { WM_HINTS, XServer } from "./XServer.ts";
 const [FOCUS_IN, FOCUS_OUT, CLIENT_MESSAGE] = [9, 10, 33];
 const NOT_FROM_A_NEIGHBOUR = 3;
 const TO_WINDOW_MANAGER = 0x180000;
-const [ASKED_BY_PERSON, BELOW] = [2, 1];
+const [ASKED_BY_PERSON, ABOVE, BELOW] = [2, 0, 1];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 10;
@@ -74,6 +74,13 @@ export async function keepWindowsBehind(browser: KeptBrowser): Promise<void> {
   });
   // What has strayed there meanwhile counts as pressed by the person.
   if (await hasComeUp()) await desktop.activate(inFront);
+}
+
+/** A window that has just opened may lie over the one that has the keyboard. The window manager deals with both in turn. */
+export async function uncoverWindowInUse(env: NodeJS.ProcessEnv): Promise<void> {
+  const desktop = await Desktop.of(env);
+  const inFront = await desktop?.active();
+  if (inFront) desktop?.raise(inFront);
 }
 
 const ATOMS = [
@@ -150,6 +157,11 @@ class Desktop {
   /** Below the other. */
   lower(window: number, other: number | undefined): void {
     if (other) this.ask(window, this.atoms._NET_RESTACK_WINDOW, [ASKED_BY_PERSON, other, BELOW]);
+  }
+
+  /** Above all others. The keyboard stays where it is. */
+  raise(window: number): void {
+    this.ask(window, this.atoms._NET_RESTACK_WINDOW, [ASKED_BY_PERSON, 0, ABOVE]);
   }
 
   private ask(window: number, message: number, values: number[]): void {
