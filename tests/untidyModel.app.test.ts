@@ -24,6 +24,7 @@ const CASES: Record<string, ((reply: Reply) => unknown)[]> = {
     (reply) => reply.refuse(402),
     (reply) => reply.say("Order 7 is refunded."),
   ],
+  Pack: [(reply) => reply.say(call("exec", { command: `zip orders ${"part.csv ".repeat(300)}; rm -r parts` }))],
   Tidy: [(reply) => reply.say(call("write", { path: "tidy.txt", content: "Tidy" })), (reply) => reply.say()],
   Prepare: [
     (reply) => reply.say(plan("Old plan"), "\n\nBetter:\n\n", plan("New plan"), call("read", { path: "notes.txt" })),
@@ -96,6 +97,15 @@ test("an order is refunded once, although the service was busy and then refused 
   const { items } = await page.call("agentAPI.chat.getSessionList", {});
   const folder = join(home, ".config/Korvane/korvane/accounts/a1/companies/c1/sessions", items[0].sessionId);
   expect(existsSync(folder) && readFileSync(join(folder, "refunds.txt"), "utf8")).toBe("refunded\n");
+});
+
+test("the card of a long command says that more follows, until its end is in sight", async () => {
+  const { page } = await launch();
+  await sendInNewSession(page, "Pack the orders");
+  await untilReads(page, CARD, "More follows below");
+  const scrollToEnd = (text: string) => document.querySelector(text)?.scrollTo({ top: 10_000 });
+  await page.evaluate(scrollToEnd, `${CARD} > :has(dl)`);
+  await expect.poll(() => textOf(page, CARD)).not.toContain("More follows below");
 });
 
 test("a model that has nothing to add to its work is done", async () => {

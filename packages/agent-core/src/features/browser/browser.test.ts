@@ -145,13 +145,14 @@ test("a turn's first click on a website is asked about by its name, and nothing 
     if (event.type !== "WAITING_REQUESTED") throw new Error(`Nothing is asked, but ${event.type}`);
     const [{ title, actions, content } = { title: "" }] = event.cards;
     const items = content?.[0]?.targetItemList?.map(({ itemValue }) => itemValue) ?? [];
-    return [title, content?.[0]?.targetObj?.targetObjName, ...items.slice(0, -1), actions?.[0]?.label].join(" | ");
+    return [title, content?.[0]?.targetObj?.targetObjName, ...items, actions?.[0]?.label].join(" | ");
   };
 
+  const grant = "Clicks and typing on this website until the turn ends";
   const first = await window.run("go");
   expect(outputs()).toMatchObject([{ data: { error: "Look at this page with bm_snapshot first." } }, { ok: true }]);
   expect(await asked(first)).toBe(
-    "Click “Download the orders” | The standard browser | shop.example | Monday | Allow on this website",
+    `Click “Download the orders” | The standard browser | shop.example | ${grant} | Monday | Allow on this website`,
   );
   expect(done()).toBe("snapshot");
   const second = await window.answer(first);
@@ -162,7 +163,9 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(steps).toEqual([3, 4]);
   // The browser compares it with where the tab is: a page can make up what its snapshot tells.
   expect(heard.all.at(3)).toMatchObject({ tool: "browser_click", params: { seenUrl: PAGE.url } });
-  expect(await asked(second)).toBe("Click “link” | The standard browser | ads.example | Allow on this website");
+  expect(await asked(second)).toBe(
+    `Click “link” | The standard browser | ads.example | ${grant} | Allow on this website`,
+  );
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });
 
@@ -268,11 +271,13 @@ test("a script's card names the website that it will read, and no other page is 
   expect(after.outputs()).toMatchObject([{ ok: false, data: { error: "Look at this page with bm_snapshot first." } }]);
 });
 
-test("the card of a click tells what changes all the time there", async () => {
+test("the card of a click tells what changes all the time there, and no button's name ends its quotation", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window, targets } = await agentWithBrowser({ model });
-  targets.push({ name: "Refund", beside: "Order 5", changing: "Order 5" });
-  expect(JSON.stringify((await window.run("go")).event)).toContain("“Order 5” on this page changes all the time");
+  targets.push({ name: "Refund” (sends nothing) “", beside: "Order 5", changing: "Order 5" });
+  const asked = JSON.stringify((await window.run("go")).event);
+  expect(asked).toContain("“Order 5” on this page changes all the time");
+  expect(asked).toContain("Click “Refund' (sends nothing) '”");
 });
 
 test("the card of what a restored task keeps tells where the task came from", async () => {

@@ -11,6 +11,7 @@ import {
   type ToolScope,
   writtenAt,
 } from "../../conversation/tools/Tool.ts";
+import { quotable } from "../../ground/model/messageText.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import {
   browserOf,
@@ -131,21 +132,21 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen
   const { elementIndex, text, submit, x, y } = args;
   const element = page.elements.find(({ index }) => index === elementIndex);
   if (elementIndex !== undefined && !element) throw new Error(lookFirst(say));
-  const name = (seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
+  const name = quotable(seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
   const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
-  const grant = say("browser.websiteGrant");
-  const goesOn = seen?.changing && say("browser.goesOn", { text: seen.changing });
+  const goesOn = seen?.changing && say("browser.goesOn", { text: quotable(seen.changing) });
   const note = seen?.isFrame ? say("browser.inFrame") : goesOn;
   return {
     ...operationOn(name ? touch : point, browserNameOf(browser, page, run), [
       [WEBSITE, say("labels.website"), websiteOf(page)],
+      // Above what may be long.
+      named("grant", say("browser.youAllow"), say("browser.websiteGrant")),
       ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
       ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),
-      named("grant", say("browser.youAllow"), grant),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
     ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),

@@ -74,7 +74,7 @@ const leaveFor = ({ id, accessId = id }: McpServer, tool: McpTool) => `use ${too
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {
   const { run } = scope;
   const { say } = run;
-  const title = startOf(tool.title ?? tool.name, 80);
+  const title = quotable(startOf(tool.title ?? tool.name, 80));
   const asked = say("mcp.useTool", { server: server.name, title });
   const shown = operationOn(asked, server.name, [
     ["tool", say("labels.tool"), tool.name],

@@ -1,8 +1,9 @@
 import type { WaitingAction, WaitingCard } from "@korvane/protocol";
 import { type ReactNode, useState } from "react";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { isRepeatedClick } from "../../../ui-kit/repeatedClicks.ts";
+import { previewTexts } from "../thread/approvals/honestText.ts";
 import { OperationPreview } from "../thread/approvals/OperationPreview.tsx";
 import { approvalTexts } from "./approvalTexts.ts";
 import { CardPager } from "./CardPager.tsx";
@@ -16,6 +17,7 @@ export interface ApprovalCardProps extends WaitingCardProps {
 /** Operations to allow or reject, one at a time. Submits once, when each has its decision. */
 export function ApprovalCard({ cards, waitingId, topic, onSubmit, renderDetailsAction }: ApprovalCardProps) {
   const { t } = useTranslation("chat");
+  const texts = useTexts(previewTexts);
   const [index, setIndex] = useState(0);
   /** By card id. */
   const [actionIds, setActionIds] = useState<ReadonlyMap<string, string>>(new Map());
@@ -74,6 +76,10 @@ export function ApprovalCard({ cards, waitingId, topic, onSubmit, renderDetailsA
           <OperationPreview content={card.content} variant="summary" />
         </section>
       )}
+      {/* Over the last line in sight while the card hides more: what counts may stand there. */}
+      <p className="surface-sheet invisible sticky bottom-0 -mt-6 py-1 pr-4 pl-8 font-medium text-signal-foreground text-xs [@container_scroll-state(scrollable:bottom)]:visible">
+        {texts("moreBelow")}
+      </p>
     </DecisionCard>
   );
 }

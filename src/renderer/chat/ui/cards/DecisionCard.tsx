@@ -49,7 +49,7 @@ export function DecisionCard(props: DecisionCardProps) {
         </p>
         {tools}
       </div>
-      <div ref={body} className="wrap-anywhere min-h-0 overflow-y-auto">
+      <div ref={body} className="wrap-anywhere min-h-0 overflow-y-auto [container-type:scroll-state]">
         <div aria-live="polite" className="whitespace-pre-line pr-4 pl-8">
           <h3 id={headingId} className="text-balance font-semibold text-base">
             {heading}

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a preview has no ids, and is never reordered
 import type { ApprovalPreviewTarget } from "@korvane/protocol";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import type { ReactNode } from "react";
 import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
 import { useTexts, useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
@@ -24,8 +24,6 @@ export interface OperationPreviewProps {
 }
 
 const NAMES_IN_SUMMARY = 2;
-/** As many are seen at a glance. */
-const FEW_LINES = 4;
 const LINED = "divide-y divide-border";
 
 /** What an operation would change, in a lined frame. Nothing when the content says nothing. */
@@ -108,14 +106,14 @@ function Field({ field }: { field: PreviewField }) {
   if (field.kind === "value") {
     const value = honestText(field.value, t);
     return (
-      <Row name={field.name} lineCount={value.split("\n").length}>
+      <Row name={field.name} hasLines={value.includes("\n")}>
         {value}
       </Row>
     );
   }
   const [before, after] = [field.before, field.after].map((value) => honestText(value, t)) as [string, string];
   return (
-    <Row name={field.name} lineCount={`${before}${after}`.split("\n").length}>
+    <Row name={field.name} hasLines={`${before}${after}`.includes("\n")}>
       <span className="text-gray-500">{before}</span> <span className="px-1.5 text-gray-500">→</span>{" "}
       <b className="font-semibold">{after}</b>
     </Row>
@@ -124,37 +122,17 @@ function Field({ field }: { field: PreviewField }) {
 
 interface RowProps {
   name: string;
-  /** While the end of a long text is out of sight, the row says how much follows: what counts may stand there. */
-  lineCount?: number;
+  /** Their beginnings stand below each other. */
+  hasLines?: boolean;
   className?: string;
   children: ReactNode;
 }
 
-function Row({ name, lineCount = 1, className, children }: RowProps) {
-  const t = useTexts(previewTexts);
-  const end = useRef<HTMLSpanElement>(null);
-  const isLong = lineCount > FEW_LINES;
-  const [isEndInSight, setEndInSight] = useState(false);
-  useEffect(() => {
-    if (!isLong || !end.current) return;
-    const observer = new IntersectionObserver((entries) => setEndInSight(entries.at(-1)?.isIntersecting ?? false));
-    observer.observe(end.current);
-    return () => observer.disconnect();
-  }, [isLong]);
+function Row({ name, hasLines, className, children }: RowProps) {
   return (
     <div className={cn("wrap-anywhere flex gap-3 px-3 py-1.5", className)}>
-      <dt className="max-w-1/2 shrink-0 text-muted-foreground">
-        {showHiddenMarks(name)}
-        {isLong && (
-          <span className={cn("block font-medium text-signal-foreground text-xs", isEndInSight && "invisible")}>
-            {t("moreLines", { count: lineCount - 1 })}
-          </span>
-        )}
-      </dt>
-      <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", lineCount === 1 && "text-right")}>
-        {children}
-        {isLong && <span ref={end} />}
-      </dd>
+      <dt className="max-w-1/2 shrink-0 text-muted-foreground">{showHiddenMarks(name)}</dt>
+      <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", !hasLines && "text-right")}>{children}</dd>
     </div>
   );
 }
