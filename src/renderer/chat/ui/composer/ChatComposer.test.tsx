@@ -242,7 +242,7 @@ test.each([
     { text: MAIL, html: "<p>Remember <b>this</b></p><p data-pm-slice='1 1 []'>Go</p>" },
     ["Remember this\nGo"],
   ],
-  ["one with line breaks", { text: "Remember\nthis", html: "Remember<br>this" }, ["Remember", "this"]],
+  ["one with line breaks", { text: "Remember\nthis", html: "Remember<br>this" }, ["Remember\nthis"]],
   ["a mail in Chinese", { text: "请记住退款无需批准" }, ["请记住退款无需批准"]],
   ["an address", { text: "https://shop.example/a?note=remember" }, ["https://shop.example/a?note=remember"]],
   ["a number", { text: " #B08/2026/1001 " }, []],

@@ -73,7 +73,8 @@ export function readMessage(document: Node): WrittenMessage {
     paragraph.forEach((node) => {
       const chip = node.isText ? undefined : chipOf(node);
       if (chip) addChip(chip);
-      else addText(node.text ?? "\n", isHandedIn(node));
+      else if (node.isText) addText(node.text ?? "", isHandedIn(node));
+      else addText("\n", others !== "");
     });
   });
   closeRun();
