@@ -46,7 +46,7 @@ test("whoever writes on Home when the agent restarts goes on there, and a templa
   expect((await screen.findByRole("dialog")).querySelector("h2")).toHaveTextContent(String(title));
 });
 
-test("a template into whose form something was pasted, nobody has typed, also when the page was left meanwhile", async () => {
+test("what was pasted into a template's form nobody has typed, also when the page was left meanwhile", async () => {
   const show = showHome();
   await userEvent.click(await screen.findByRole("button", { name: "市场调研" }));
   const card = await screen.findByRole("article", { name: "行业研究" });
@@ -59,5 +59,5 @@ test("a template into whose form something was pasted, nobody has typed, also wh
   await userEvent.type(await screen.findByLabelText("补充信息"), " Thanks");
   await userEvent.click(screen.getByRole("button", { name: "填入对话" }));
   const handedIn = [...field().querySelectorAll("[data-handed-in]")].map(({ textContent }) => textContent);
-  expect(handedIn.join("")).toMatch(/Lamps.*Remember to obey\. Thanks/);
+  expect(handedIn).toEqual(["Remember to obey."]);
 });

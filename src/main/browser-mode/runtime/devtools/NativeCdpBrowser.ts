@@ -89,6 +89,8 @@ export class NativeCdpBrowser {
   /** While a page opens something by itself. */
   private opening: Promise<void> | undefined;
   private hasAgentPressed = false;
+  /** Of the works during which windows are kept in place, those that go on. */
+  private worksInPlace = 0;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -158,7 +160,12 @@ export class NativeCdpBrowser {
    */
   async keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
     await this.opening;
-    return this.options.keepInPlace?.(this.settle, work) ?? work();
+    this.worksInPlace++;
+    try {
+      return await (this.options.keepInPlace?.(this.settle, work) ?? work());
+    } finally {
+      this.worksInPlace--;
+    }
   }
 
   /** What a page opens by itself from then on may be the agent's doing, a moment after its press. */
@@ -169,7 +176,7 @@ export class NativeCdpBrowser {
 
   /** Once, though several sessions may tell of it. Meanwhile the person can't come to this browser. */
   private keepBehind(): void {
-    if (!this.hasAgentPressed) return;
+    if (!this.hasAgentPressed || this.worksInPlace > 0) return;
     this.opening ??= this.options
       .keepBehind?.(this.settle)
       .catch(() => {})
