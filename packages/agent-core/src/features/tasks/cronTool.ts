@@ -189,11 +189,15 @@ function update(
   return tasks.update(checked(cronTaskOperations.update.params, { id, ...fields, ...template }));
 }
 
-/** The next time is given as the user's clock will show it, so that the model needn't convert it. */
+/**
+ * With the files that its runs are given. The next time is given as the user's clock will show it, so that the model needn't
+ * convert it.
+ */
 function taskForModel(task: CronTask, { zone }: ScheduledTasks) {
   return {
     ...pick(task, ["id", "name", "cron", "status", "sessionPolicy", "lastExecutionStatus", "lastError"]),
     input: task.requestTemplate.input,
+    files: task.requestTemplate.data?.context?.files?.map(({ name, path = name }) => path),
     nextRun: task.nextExecutionTime && zone.describe(Date.parse(task.nextExecutionTime)),
     timeZone: zone.name,
   };
