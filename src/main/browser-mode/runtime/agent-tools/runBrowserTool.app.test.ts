@@ -583,8 +583,11 @@ test("a button is clicked though it moves up as its field is left, and a message
   expect(await evaluate("document.title")).toBe("Mug");
 });
 
-test("a filter that works once its field is left brings no other order under the press", async () => {
-  const { ask, evaluate } = await onForm(`<input id="least" onchange="draw()"><div id="list"></div><script>
+test.each([
+  ["left", "draw()"],
+  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)"],
+])("a filter that works once its field is %s brings no other order under the press", async (_, filter) => {
+  const { ask, evaluate } = await onForm(`<input id="least" onchange="${filter}"><div id="list"></div><script>
     did = [];
     (draw = () => [20, 150, 300].filter((sum) => sum >= least.value).forEach((sum, place) => {
       const row = list.children[place] ?? list.appendChild(document.createElement("p"));
