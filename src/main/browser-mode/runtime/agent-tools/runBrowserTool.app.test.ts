@@ -637,6 +637,24 @@ test("a list that draws new orders into its rows is no clock, but the stock in a
   expect(await evaluate("did")).toEqual([15]);
 });
 
+test("a row that opens under the press, while another closes, is still the same one", async () => {
+  const { ask, evaluate } = await onForm(`<div id="list"></div><script>
+    did = [];
+    list.innerHTML = ["Lamp", "Mug", "Cup"].map((name) => "<p>" + name + " <i></i> <button>Edit</button></p>").join("");
+    const open = (opened) => {
+      for (const row of list.children) {
+        row.children[0].innerHTML = row === opened ? "<b>3 kg</b> <b>20 cm</b>" : "Closed";
+        row.onmousedown = () => open(row);
+        row.lastChild.onclick = () => did.push(row.firstChild.data.trim());
+      }
+    };
+    open(list.firstChild);
+  </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["Mug"]);
+});
+
 test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
   const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
     let counting;

@@ -110,6 +110,8 @@ export function hasMoved(
   for (const text of all.flatMap(({ was }) => [...was])) times.set(text, (times.get(text) ?? 0) + 1);
   const toldBy = (row: typeof own) => [...row.was].filter((text) => times.get(text) === 1);
   const left = toldBy(own).filter((text) => own.now.has(text)).length;
+  // The press may open it, and bring here what only the row that was open before has said.
+  if (left > toldBy(own).length / 2) return false;
   const countMoved = (from: typeof own, to: typeof own) =>
     toldBy(from).filter((text) => to.now.has(text) && !from.now.has(text)).length;
   return all.some((row) => Math.max(countMoved(own, row), countMoved(row, own)) > left);
