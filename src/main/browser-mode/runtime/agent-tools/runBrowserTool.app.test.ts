@@ -583,8 +583,11 @@ test("a button is clicked though it moves up as its field is left, and a message
   expect(await evaluate("document.title")).toBe("Mug");
 });
 
-test("a filter that works once its field is left brings no other order under the press", async () => {
-  const { ask, evaluate } = await onForm(`<input id="least" onchange="draw()"><div id="list"></div><script>
+test.each([
+  ["left", "draw()"],
+  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)"],
+])("a filter that works once its field is %s brings no other order under the press", async (_, filter) => {
+  const { ask, evaluate } = await onForm(`<input id="least" onchange="${filter}"><div id="list"></div><script>
     did = [];
     (draw = () => [20, 150, 300].filter((sum) => sum >= least.value).forEach((sum, place) => {
       const row = list.children[place] ?? list.appendChild(document.createElement("p"));
@@ -600,6 +603,56 @@ test("a filter that works once its field is left brings no other order under the
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 1 });
   expect(await evaluate("did")).toEqual([150]);
+});
+
+test("a list that draws new orders into its rows is no clock, but the stock in a row is one", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<div id="list"></div><script>
+    did = [];
+    newest = 9;
+    stock = 9000;
+    setInterval(() => {
+      stock--;
+      for (const place of [0, 1, 2, 3]) {
+        const row = list.children[place] ?? list.appendChild(document.createElement("p"));
+        const order = newest - place;
+        row.innerHTML ||= (place + 1) + " <b></b> <b></b> <i></i> <button>Ship</button>";
+        row.children[0].textContent = "Order " + order;
+        row.children[1].textContent = "Ann " + order;
+        row.children[2].textContent = stock - place * 2000;
+        row.lastChild.onclick = () => did.push(order);
+      }
+    }, 100);
+  </script>`);
+  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
+  for (let look = 0; look < 4; look++) {
+    await ask("browser_snapshot");
+    for (const _ of [1, 2]) {
+      await evaluate("newest++");
+      await pause(250);
+    }
+    await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
+  }
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("did")).toEqual([15]);
+});
+
+test("a row that opens under the press, while another closes, is still the same one", async () => {
+  const { ask, evaluate } = await onForm(`<div id="list"></div><script>
+    did = [];
+    list.innerHTML = ["Lamp", "Mug", "Cup"].map((name) => "<p>" + name + " <i></i> <button>Edit</button></p>").join("");
+    const open = (opened) => {
+      for (const row of list.children) {
+        row.children[0].innerHTML = row === opened ? "<b>3 kg</b> <b>20 cm</b>" : "Closed";
+        row.onmousedown = () => open(row);
+        row.lastChild.onclick = () => did.push(row.firstChild.data.trim());
+      }
+    };
+    open(list.firstChild);
+  </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["Mug"]);
 });
 
 test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {

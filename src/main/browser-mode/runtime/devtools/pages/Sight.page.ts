@@ -8,7 +8,7 @@ import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts"
 import { isChoice, isSpoken, isWithin, type PageReading, readPage, tellsMoment, wordsBeside } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
-import { ancestorsOf, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
+import { ancestorsOf, hasMoved, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
 /** Longer than the second in which a clock goes on. */
@@ -54,6 +54,8 @@ interface Change {
 interface Wanted {
   seen: SeenElement;
   texts: Texts;
+  /** Its row in a list, whatever else counts. */
+  listed: Row;
 }
 
 interface Found {
@@ -82,8 +84,8 @@ export class Sight {
   private picture: Picture;
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
-  /** With where it lay when it was pressed, and what the other rows of its list said. */
-  private last: { wanted: Wanted; found: Found; pressedAt?: Point; others?: string[] } | undefined;
+  /** With where it lay when it was pressed. */
+  private last: { wanted: Wanted; found: Found; pressedAt?: Point } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
   /** By anybody, since this look. The same dialog may then be open for something else. */
@@ -151,7 +153,7 @@ export class Sight {
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
     const wanted = { ...seen, row: isPress ? row : less };
     const texts = isAlone ? this.page : this.rows;
-    return this.recognise({ seen: wanted, texts }, [`elementIndex ${index}`, "snapshot"], patienceMs);
+    return this.recognise({ seen: wanted, texts, listed: row }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
 
   /** What lay there in the last picture. Fails when it is something else by now. */
@@ -170,8 +172,13 @@ export class Sight {
     }
     const row = rowOf(document.body, WHOLE_PAGE);
     const seen = { element, label: "", place: placeOf(element, reading), row, dialog: dialogOf(element, reading) };
-    const texts = this.picture.texts;
-    return this.recognise({ seen, texts }, [`what lies at ${x}, ${y}`, "picture"], patienceMs);
+    const control = controlOf(element);
+    const listed = rowsOf([control], controlsOnPage(), reading).get(control) ?? row;
+    return this.recognise(
+      { seen, texts: this.picture.texts, listed },
+      [`what lies at ${x}, ${y}`, "picture"],
+      patienceMs,
+    );
   }
 
   /** What was found last, as a person would know it again, and what changes all the time around it. */
@@ -195,10 +202,7 @@ export class Sight {
     this.last.pressedAt = this.last.found.element.getBoundingClientRect();
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
-    if (!now) return false;
-    const { part, rows } = this.last.wanted.seen.row;
-    const own = textOf(part, now.reading);
-    this.last.others = rows.map((row) => textOf(row.part, now.reading)).filter((text) => text && text !== own);
+    if (!now || hasMoved(this.last.wanted, now.reading)) return false;
     // More may show as soon as the pointer is there.
     return now.changes.every((change) => change.before === undefined || this.isKnown(change));
   }
@@ -214,7 +218,7 @@ export class Sight {
 
   /** A filter works once its field is left, and may by now have drawn another order around the button that is held. */
   get hasOtherRow(): boolean {
-    return this.last?.others?.includes(textOf(this.last.wanted.seen.row.part, readPage())) === true;
+    return this.last !== undefined && hasMoved(this.last.wanted, readPage());
   }
 
   /**
@@ -267,7 +271,9 @@ export class Sight {
       if (!found) throw refusal(`${name} is gone, and nothing was done; take a new ${view}`);
       // Whoever uses it says so.
       if (!found.reading.spans.has(found.element)) return found.element;
-      const news = found.changes.filter((change) => !this.isKnown(change));
+      // However often the page does so, that is no clock.
+      const isOther = hasMoved(wanted, found.reading);
+      const news = found.changes.filter((change) => isOther || !this.isKnown(change));
       if (news.length === 0) {
         this.last = { wanted, found };
         return found.element;
@@ -281,7 +287,7 @@ export class Sight {
       // It may go on to ever new texts, of which the last snapshot knew too few.
       const isLate = performance.now() - startedAt + CLOCK_MS > patienceMs;
       const isUntold = isLate || news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
-      if (isUntold || news.some(stands)) {
+      if (isOther || isUntold || news.some(stands)) {
         const change = tellChange(wanted.seen, { ...found, changes: news });
         const again =
           !isUntold && this.noteAbove(news, wanted.seen.row)
@@ -305,18 +311,19 @@ export class Sight {
   }
 
   /** With what has changed around it. */
-  private look({ seen, texts }: Wanted): Found | undefined {
+  private look(wanted: Wanted): Found | undefined {
     const reading = readPage();
     Watch.current.note(reading);
+    const { seen } = wanted;
     const { label, place } = seen;
-    if (seen.element.isConnected) return this.compare(seen.element, seen.row, { seen, texts }, reading);
+    if (seen.element.isConnected) return this.compare(seen.element, seen.row, wanted, reading);
     // Some pages draw all of themselves anew, and nothing else may have changed then.
     const same = controlsOnPage().find((it) => placeOf(it, reading) === place && labelOf(it) === label);
     if (!same) return undefined;
-    const found = this.compare(same, rowOf(document.body, WHOLE_PAGE), { seen, texts: this.page }, reading);
+    const found = this.compare(same, rowOf(document.body, WHOLE_PAGE), { ...wanted, texts: this.page }, reading);
     if (seen.row.place === WHOLE_PAGE) return found;
     // What the agent has typed elsewhere, such as a search, may have drawn another row there.
-    const inRow = this.compare(same, rowOf(seen.row.part, seen.row.place), { seen, texts: this.rows }, reading);
+    const inRow = this.compare(same, rowOf(seen.row.part, seen.row.place), { ...wanted, texts: this.rows }, reading);
     return { ...found, changes: [...found.changes, ...inRow.changes] };
   }
 
@@ -381,12 +388,6 @@ export const sends = (pressed: EventTarget | null) => pressed instanceof Element
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];
 
 const placeOf = (element: Element, { spans }: PageReading) => spans.get(element)?.place ?? WHOLE_PAGE;
-
-/** Empty when it is gone. */
-function textOf(element: Element, { texts, spans }: PageReading): string {
-  const span = spans.get(element);
-  return span ? JSON.stringify(texts.slice(span.from, span.to).map(([, text]) => text)) : "";
-}
 
 const dialogOf = (element: Element, reading: PageReading) =>
   placeOf(element.closest(DIALOGS) ?? document.body, reading);

@@ -79,19 +79,18 @@ async function pressAndRelease(
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
   let place: Point = press;
   let rewritten: RewrittenField[] = [];
-  let hasOtherRow = false;
   let isHeldBack: (() => Promise<boolean>) | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
     await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...place, modifiers }, sessionId);
     if (type === "mouseReleased") continue;
-    // Now the fields are left, and the page hasn't handled the click, which may send them.
+    // Now the fields are left, and the page hasn't handled the click, which may send them. Both are sent at once, as the button
+    // may move while it is held.
+    const guarded = guard(connection, sessionId, "missesNextRelease").catch(() => undefined);
     const expression = pageActionScript("tellPressed", press);
     const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-    ({ rewritten, hasOtherRow, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, hasOtherRow, ...place });
-    // What has emptied itself may have been sent already.
-    if (hasOtherRow || rewritten.some(({ value }) => value))
-      isHeldBack = await guard(connection, sessionId, "missesNextRelease");
+    ({ rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, ...place });
+    isHeldBack = await guarded;
   }
   if (await isHeldBack?.()) {
     // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
@@ -100,10 +99,9 @@ async function pressAndRelease(
     const field = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
     const release = { type: "mouseReleased", ...press, x: -1, y: -1, ...readRecord(PointAnswer, field) };
     await sendInput(connection, "Input.dispatchMouseEvent", release, sessionId);
-    const changed = [
-      ...(hasOtherRow ? ["what stands beside the button"] : []),
-      ...(rewritten.length > 0 ? [`what you filled in to ${JSON.stringify(rewritten)}`] : []),
-    ].join(" and ");
+    const changed = rewritten.some(({ value }) => value)
+      ? `what you filled in to ${JSON.stringify(rewritten)}`
+      : "what stands beside the button";
     throw new CdpError(
       "EVALUATE_FAILED",
       `the press has changed ${changed}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,

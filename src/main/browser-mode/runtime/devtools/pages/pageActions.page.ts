@@ -1,10 +1,11 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
+import { shownTextOf } from "./fieldValues.page.ts";
 import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { filledTexts, requireRead, tellRewritten } from "./rewrittenFields.page.ts";
+import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight, sends } from "./Sight.page.ts";
 import { scrollByScreen } from "./scrolling.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
@@ -62,12 +63,12 @@ export default {
   tellPressed: (point) => ({
     ...(Sight.latest?.followed(point) ?? point),
     rewritten: tellRewritten(Sight.latest?.step),
-    hasOtherRow: Sight.latest?.hasOtherRow ?? false,
   }),
 
   missesNextRelease() {
-    const hasOtherRow = Sight.latest?.hasOtherRow;
-    return missesNext("release", (target) => !hasOtherRow && !sends(target));
+    // What has emptied itself may have been sent already.
+    const isRewritten = rewrittenFields().some(([field]) => shownTextOf(field));
+    return missesNext("release", (target) => !(isRewritten && sends(target)) && !Sight.latest?.hasOtherRow);
   },
 
   pointOfFilled() {

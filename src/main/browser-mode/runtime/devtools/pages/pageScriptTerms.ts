@@ -100,12 +100,9 @@ export interface PageActions {
   endGuard(): void;
   /** Of what was aimed at last. */
   missesNextPress(): Promise<boolean>;
-  /**
-   * After a press there: where that point of the button lies by now, the fields that hold another text, and whether its row
-   * says what another one did.
-   */
-  tellPressed(point: Point): Point & { rewritten: RewrittenField[]; hasOtherRow: boolean };
-  /** Keeps the rest of the press from a button that may send what the fields hold, and from whatever is in another row. */
+  /** After a press there: where that point of the button lies by now, and the fields that hold another text. */
+  tellPressed(point: Point): Point & { rewritten: RewrittenField[] };
+  /** Keeps the rest of the press from another row, and from a button that may send what the page has written anew. */
   missesNextRelease(): Promise<boolean>;
   /** Of the field that was filled last and isn't sent yet. */
   pointOfFilled(): Point | undefined;

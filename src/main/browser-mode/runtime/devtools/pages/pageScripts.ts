@@ -26,7 +26,7 @@ export const RewrittenAnswer = z.array(
   openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }),
 );
 
-export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: RewrittenAnswer, hasOtherRow: z.boolean() });
+export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: RewrittenAnswer });
 
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,

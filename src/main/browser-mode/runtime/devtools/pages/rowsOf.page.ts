@@ -1,5 +1,5 @@
 import { labelOf } from "./elementNames.page.ts";
-import { isSpoken, type PageReading, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
 
 type Texts = PageReading["texts"];
 
@@ -86,6 +86,40 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     return [[element, { part, place, words, told, titles, around, aboveAll, rows }]];
   });
 }
+
+/**
+ * Whether the page has drawn another row of the list into this one. What no other row said shows it: more of that now stands
+ * in another row than is left here, or more of another's has come here. Two counters may meet in one text.
+ */
+export function hasMoved(
+  { listed, texts: seen }: { listed: Row; texts: ReadonlyMap<string, string> },
+  reading: PageReading,
+): boolean {
+  const { texts, spans } = reading;
+  // Some pages draw all rows anew, in the same places.
+  const places = new Map([...spans.values()].map((span) => [span.place, span]));
+  const all = listed.rows.map((row) => {
+    const { from, to } = spans.get(row.part) ?? places.get(row.place) ?? { from: 0, to: 0 };
+    const was = row.texts.map((it): Texts[number] => [it, seen.get(it) ?? ""]);
+    return { place: row.place, was: tellingOf(was), now: tellingOf(texts.slice(from, to)) };
+  });
+  const own = all.find((row) => row.place === listed.place);
+  // One that only says more, such as what can be done there, is the same.
+  if (!own || [...own.was].every((text) => own.now.has(text))) return false;
+  const times = new Map<string, number>();
+  for (const text of all.flatMap(({ was }) => [...was])) times.set(text, (times.get(text) ?? 0) + 1);
+  const toldBy = (row: typeof own) => [...row.was].filter((text) => times.get(text) === 1);
+  const left = toldBy(own).filter((text) => own.now.has(text)).length;
+  // The press may open it, and bring here what only the row that was open before has said.
+  if (left > toldBy(own).length / 2) return false;
+  const countMoved = (from: typeof own, to: typeof own) =>
+    toldBy(from).filter((text) => to.now.has(text) && !from.now.has(text)).length;
+  return all.some((row) => Math.max(countMoved(own, row), countMoved(row, own)) > left);
+}
+
+/** What is chosen, and how long ago something was, may change in any row. */
+const tellingOf = (texts: Texts) =>
+  new Set(texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isChoice(text) ? [] : text)));
 
 function startOf(texts: Texts): string {
   const spoken = texts.filter(([place]) => isSpoken(place)).slice(0, MOST_WORDS);
