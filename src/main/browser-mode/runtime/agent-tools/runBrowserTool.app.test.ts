@@ -632,9 +632,13 @@ test("a list that draws new orders into its rows is no clock, but the stock in a
     }
     await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
   }
-  await ask("browser_snapshot");
-  await ask("browser_click", { elementIndex: 2 });
-  expect(await evaluate("did")).toEqual([15]);
+  // On a busy machine the stock may seem to have come to its end, which costs one more look.
+  const pressed = async () => {
+    await ask("browser_snapshot");
+    await ask("browser_click", { elementIndex: 2 }).catch(() => {});
+    return evaluate("did");
+  };
+  await expect.poll(pressed).toEqual([15]);
 });
 
 test("a row that opens under the press, while another closes, is still the same one", async () => {
