@@ -9,7 +9,7 @@ import { namesIn, type SkillFiles, SkillFolders } from "./SkillFolders.ts";
 import { SkillTable, WHOLE_SOURCE } from "./SkillTable.ts";
 import { descriptionOf, SKILL_DOCUMENT, withName } from "./skillDocument.ts";
 import { skillNameProblem } from "./skillNameProblem.ts";
-import { isInScope, isOwnSource, sourceOfPlugin } from "./skillSources.ts";
+import { isInScope, isOwnSource, pluginOf, sourceOfPlugin } from "./skillSources.ts";
 import type { OfferedSkill } from "./sync/SkillOffer.ts";
 
 export interface Skill extends SkillRecord {
@@ -26,6 +26,9 @@ export interface PluginSkill {
   /** Whatever else lies in its folder. */
   files?: SkillFiles;
 }
+
+/** Neither a sentence nor an address. */
+const CODE = /^[\w-]{1,64}$/;
 
 type Place = Pick<Skill, "source" | "name" | "folder" | "skillCode" | "sha256">;
 
@@ -66,9 +69,11 @@ export class SkillShelf {
       skills: followed.map(({ name, content }) => ({ name, text: content })),
       missingSkills,
       outdatedSkills: outdated.map(({ name }) => name),
-      skillCatalog: enabled.map(({ name, description, source }) => {
-        // Text from outside would stand in every request, and could give orders. The model reads it with the skill.
-        return { name, source, description: isOwnSource(source) ? description : "" };
+      skillCatalog: enabled.flatMap(({ name, description, source }) => {
+        if (isOwnSource(source)) return { name, source, description };
+        // Text from outside would stand in every request, and could give orders. The model reads it when it asks.
+        const isNamedByCodes = [name, pluginOf(source) ?? source].every((it) => CODE.test(it));
+        return isNamedByCodes ? { name, source, description: "" } : [];
       }),
     };
   }

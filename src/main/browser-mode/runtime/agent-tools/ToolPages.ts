@@ -83,6 +83,7 @@ export class ToolPages {
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
     if (pages.length === 1) refuse("cannot close the last tab");
+    if (await this.parts.browser.holdsTypedText(page.pageId)) refuse("the user has typed text there, so it stays open");
     await this.parts.browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }

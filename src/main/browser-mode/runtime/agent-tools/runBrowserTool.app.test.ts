@@ -893,7 +893,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
 });
 
-test("an address opens beside what somebody has typed, and over anything else", async () => {
+test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
     `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">`,
   );
@@ -910,6 +910,7 @@ test("an address opens beside what somebody has typed, and over anything else", 
     chromium.browser.connection.send("Input.insertText", { text: "Ann, " }, sessionId);
   await withPageSession(chromium.browser.connection, pageId, insert);
   const { pageId: opened } = Object(await navigate("beside"));
+  await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("has typed text there");
   expect(await evaluate("document.body.innerText")).toContain("Ann, ");
   await expect.poll(() => ask("browser_get_text", {}, { ...DIRECT, pageId: opened })).toContain("/beside");
   await chromium.browser.closePage(opened);
