@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import type { Stats } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -80,7 +81,10 @@ export const fileTools = (): Tool[] => [
     prepare({ path: given, content, encoding }, scope) {
       const path = pathOf(scope, given);
       requireProject(scope, path);
-      const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), content]]);
+      const bytes = encoding === "base64" ? Buffer.from(content, encoding) : undefined;
+      // Whoever allows a text must be able to read it.
+      const shown = bytes && isUtf8(bytes) ? bytes.toString() : content;
+      const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), shown]]);
       const bytesNow = () => replacementFor(path, content, encoding, scope);
       return {
         // What can't be done needn't be asked about.
