@@ -294,7 +294,7 @@ test("an import takes what it can, and keeps no secret in the clear", async () =
     resting: { url: "http://127.0.0.1:9/sse", headers: { "X-Key": SECRET }, disabled: true },
   };
   const { asked, card, data } = await setUp("import", { format: "vscode", config: { servers } });
-  expect(asked).toContain("SHOP_KEY, PORT");
+  expect(asked).toContain("SHOP_KEY, PORT=80");
   // Where several targets differ, their card would leave the commands out.
   expect(card.content).toHaveLength(1);
   expect(data.items).toMatchObject([

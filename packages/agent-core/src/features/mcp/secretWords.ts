@@ -1,4 +1,4 @@
-import type { McpSetupTransport, McpTransport } from "@korvane/protocol";
+import type { McpSetupTransport, McpStaticBinding, McpTransport } from "@korvane/protocol";
 import type { SecretBox } from "../../ground/store/SecretBox.ts";
 
 const NAME = "(?:secret|token|password|key|authorization)";
@@ -6,6 +6,7 @@ const NAME = "(?:secret|token|password|key|authorization)";
 const VALUE = "[^\\s\"'`;|&<>(){}]+";
 const AFTER_NAME = new RegExp(`(${NAME}["']?\\s*[=:]\\s*(?:(?:bearer|basic)\\s+)?)(${VALUE})`, "gi");
 const IN_ADDRESS = new RegExp(`(\\w://[^\\s/?#@:]*:)(${VALUE})(?=@)`, "g");
+const IS_SECRET = new RegExp(NAME, "i");
 const OPTION = new RegExp(`^--?[\\w-]*${NAME}$`, "i");
 const WHOLE_WORD = new RegExp(`^(?!-)${VALUE}$`);
 
@@ -16,6 +17,11 @@ export function mapSecretWords(words: string[], change: (secret: string) => stri
     if (OPTION.test(words[place - 1] ?? "") && WHOLE_WORD.test(word)) return change(word);
     return word.replace(AFTER_NAME, changed).replace(IN_ADDRESS, changed);
   });
+}
+
+/** "API_KEY", but "PORT=80": what a command's variables say may decide what it runs, as NODE_OPTIONS does. */
+export function shownVariable({ name, value }: McpStaticBinding): string {
+  return IS_SECRET.test(name) ? name : `${name}=${mapSecretWords([value], () => "***")}`;
 }
 
 const SEALED = "sealed:";

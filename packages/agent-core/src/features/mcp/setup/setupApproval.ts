@@ -3,9 +3,11 @@ import { isEqual } from "es-toolkit";
 import { toBeAllowed } from "../../../conversation/tools/leave.ts";
 import { type Operation, operationOn, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { Wording } from "../../../ground/model/wording.ts";
+import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import type { ServerConfiguration } from "../McpServers.ts";
 import type { McpServer } from "../McpServerTable.ts";
-import { withSecretWords } from "../secretWords.ts";
+import { openAuthentication } from "../sealedAuthentication.ts";
+import { shownVariable, withSecretWords } from "../secretWords.ts";
 
 /** What a server runs or contacts, and what it is given. */
 export interface Reach {
@@ -41,29 +43,30 @@ export function reachOfChange(
 
 export function approvalOf(servers: Reach[], scope: ToolScope): Operation | undefined {
   if (servers.length === 0) return undefined;
-  const { say } = scope.run;
+  const { say, services } = scope.run;
   const title = servers.some(({ transport }) => transport.kind === "stdio")
     ? say("mcp.runServerHere")
     : say("mcp.connectToAddress");
   const names = servers.map(({ name = "MCP" }) => name);
   // As one target: of several, a card shows only what they have in common.
   const rows = servers.flatMap((server, place) =>
-    rowsOf(server, say).map(([key, label, value]): Row => {
+    rowsOf(server, say, services.secrets).map(([key, label, value]): Row => {
       return [key, servers.length > 1 ? `${label}: ${names[place]}` : label, value];
     }),
   );
   return toBeAllowed("leaveWorkspace", "ours", scope, operationOn(title, names.join(", "), rows));
 }
 
-function rowsOf({ transport, authentication }: Reach, say: Wording) {
-  const given = secretNamesOf(authentication).join(", ");
+function rowsOf({ transport, authentication }: Reach, say: Wording, secrets: SecretBox) {
+  // A server that is there already has them sealed.
+  const { staticBindings = [] } = openAuthentication(authentication, secrets) ?? authentication;
   const rows: Row[] =
     transport.kind === "stdio"
       ? [
           ["cwd", say("labels.folder"), transport.cwd ?? ""],
-          ["variables", say("labels.variables"), given],
+          ["variables", say("labels.variables"), staticBindings.map(shownVariable).join(", ")],
         ]
-      : [["credentials", say("labels.credentials"), given]];
+      : [["credentials", say("labels.credentials"), secretNamesOf(authentication).join(", ")]];
   return [placeOf(transport, say), ...rows.filter(([, , value]) => value)];
 }
 
