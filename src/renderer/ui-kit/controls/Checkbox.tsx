@@ -12,6 +12,13 @@ export interface CheckboxProps extends PropsOf<typeof Primitive.Root, "onChange"
   onChange?: (checked: boolean) => void;
 }
 
+/** The look of the box, also for rows that are chosen as a whole and only show one. */
+export const tickBox = (filled: boolean) =>
+  cn(
+    "grid size-4 shrink-0 place-items-center rounded-sm",
+    filled ? "bg-primary text-primary-foreground forced-colors:border" : "border border-gray-400 bg-background",
+  );
+
 export function Checkbox({
   id,
   checked,
@@ -46,10 +53,7 @@ export function Checkbox({
         indeterminate={indeterminate}
         value={value?.toString()}
         onCheckedChange={(next) => setChecked(next)}
-        className={cn(
-          "focus-ring grid size-4 shrink-0 place-items-center rounded-sm disabled:cursor-not-allowed disabled:opacity-50",
-          filled ? "bg-primary text-primary-foreground forced-colors:border" : "border border-gray-400 bg-background",
-        )}
+        className={cn(tickBox(filled), "focus-ring disabled:cursor-not-allowed disabled:opacity-50")}
         {...boxProps}
         {...props}
       >

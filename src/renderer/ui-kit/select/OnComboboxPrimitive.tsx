@@ -6,7 +6,7 @@ import { useKitTexts } from "../KitTextsProvider.tsx";
 import { NoOptions } from "../picker/NoOptions.tsx";
 import { useLatest } from "../useLatest.ts";
 import { drawOptionRow, type OptionRow } from "./drawOptionRow.tsx";
-import { type Highlight, RowsInView } from "./RowsInView.tsx";
+import { RowsInView, type RowsInViewHandle } from "./RowsInView.tsx";
 import { type SelectOption, searchOptions } from "./SelectOption.ts";
 import type { SelectPrimitiveProps } from "./SelectPrimitiveProps.ts";
 
@@ -27,7 +27,7 @@ export function OnComboboxPrimitive(props: Props) {
   const items = useMemo(() => shown.map(({ value }) => value), [shown]);
   const list = useRef<HTMLDivElement>(null);
   const virtualized = options.length > MOST_ROWS_DRAWN;
-  const [highlight, setHighlight] = useState<Highlight>({ index: -1, byPointer: false });
+  const rows = useRef<RowsInViewHandle>(null);
   const drawRow = (option: SelectOption, index: number) => (
     <Row key={option.value} count={shown.length} {...{ option, index, optionRender, multiple }} />
   );
@@ -39,7 +39,7 @@ export function OnComboboxPrimitive(props: Props) {
       loopFocus={false}
       filter={null}
       onItemHighlighted={(_value, { index, reason }) =>
-        virtualized && setHighlight({ index, byPointer: reason === "pointer" })
+        rows.current?.highlight({ index, byPointer: reason === "pointer" })
       }
       inputValue={search}
       onInputValueChange={(text) => changeSearch(text)}
@@ -55,7 +55,7 @@ export function OnComboboxPrimitive(props: Props) {
             {showSearch && <SearchBox />}
             {shown.length === 0 && <NoOptions />}
             <Combobox.List ref={list} onKeyDown={toggleBySpace} {...props.list}>
-              {virtualized ? <RowsInView options={shown} {...{ highlight, drawRow }} /> : shown.map(drawRow)}
+              {virtualized ? <RowsInView ref={rows} options={shown} drawRow={drawRow} /> : shown.map(drawRow)}
             </Combobox.List>
           </Combobox.Popup>
         </Combobox.Positioner>

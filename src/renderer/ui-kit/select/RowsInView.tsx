@@ -1,17 +1,22 @@
 import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
 import { union } from "es-toolkit";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from "react";
 import type { SelectOption } from "./SelectOption.ts";
 
-export interface Highlight {
+interface Highlight {
   /** -1 for none. */
   index: number;
   byPointer: boolean;
 }
 
+/** So that a key draws the rows anew, and not the whole select. */
+export interface RowsInViewHandle {
+  highlight(option: Highlight): void;
+}
+
 interface RowsInViewProps {
+  ref: Ref<RowsInViewHandle>;
   options: readonly SelectOption[];
-  highlight: Highlight;
   drawRow(option: SelectOption, index: number): ReactNode;
 }
 
@@ -22,8 +27,10 @@ const PADDING = 8;
 const SPARE_ROWS = 6;
 
 /** The only child of a long list that scrolls. Draws the rows in view, and the highlighted one wherever it is. */
-export function RowsInView({ options, highlight, drawRow }: RowsInViewProps) {
+export function RowsInView({ ref, options, drawRow }: RowsInViewProps) {
   const [element, setElement] = useState<HTMLElement | null>(null);
+  const [highlight, setHighlight] = useState<Highlight>({ index: -1, byPointer: false });
+  useImperativeHandle(ref, () => ({ highlight: setHighlight }), []);
   const kept = options[highlight.index] ? [highlight.index] : [];
   const rows = useVirtualizer({
     count: options.length,

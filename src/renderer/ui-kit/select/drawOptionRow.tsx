@@ -1,7 +1,7 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import type { ComponentProps } from "react";
 import { cn } from "../cn.ts";
-import { Checkbox } from "../controls/Checkbox.tsx";
+import { tickBox } from "../controls/Checkbox.tsx";
 import type { OptionRenderer, SelectOption } from "./SelectOption.ts";
 
 export interface OptionRow {
@@ -31,7 +31,9 @@ export function drawOptionRow({ option, index, multiple, optionRender }: OptionR
       </div>
       <span inert aria-hidden className={cn("flex shrink-0", !multiple && !selected && "invisible")}>
         {multiple ? (
-          <Checkbox checked={selected} disabled={disabled} tabIndex={-1} />
+          <span className={cn(tickBox(selected), disabled && "opacity-50")}>
+            {selected && <CheckIcon size={12} weight="bold" />}
+          </span>
         ) : (
           <CheckIcon size={14} weight="bold" className="text-primary" />
         )}
