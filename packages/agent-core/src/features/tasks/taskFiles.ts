@@ -17,21 +17,21 @@ export function keepPastedPictures(template: CronTaskRequestTemplate, folder: st
 }
 
 /**
- * The instruction with those of the chat's files that it names: its runs see nothing else of the chat. Only for such a new
- * one do those go that just the instruction before it named. Without it, "the attached list" is still the old one.
+ * The instruction with those of the chat's files that it names: its runs see nothing else of the chat. The task's own files
+ * stay, but for those that only the instruction before it named when a new one comes: "the attached list" may mean them.
  */
 export function withFilesNamed(
-  { input = "", data }: Pick<StoredCronTaskRequestTemplate, "input" | "data">,
+  { input, data }: Pick<StoredCronTaskRequestTemplate, "input" | "data">,
   { store, session }: Pick<ToolRun, "store" | "session">,
   before = "",
 ) {
   const own = data?.context?.files ?? [];
   const named = store.inputFiles
     .ofSession(session.id)
-    .flatMap(({ fileName: name, filePath: path }) => (path && input.includes(path) ? { name, path } : []));
+    .flatMap(({ fileName: name, filePath: path }) => (path && input?.includes(path) ? { name, path } : []));
   const added = differenceBy(uniqBy(named, pathOf), own, pathOf);
   if (added.length === 0) return { input, data };
-  const kept = own.filter(({ path }) => !path || !before.includes(path) || input.includes(path));
+  const kept = own.filter(({ path }) => !path || !before.includes(path) || input?.includes(path));
   return { input, data: { ...data, context: { ...data?.context, files: [...kept, ...added] } } };
 }
 
