@@ -57,7 +57,9 @@ test("what was pasted into a template's form nobody has typed, also when the pag
   await show(1, false);
   await show(1);
   await userEvent.type(await screen.findByLabelText("补充信息"), " Thanks");
+  await userEvent.click(screen.getByLabelText(/品类/));
+  await userEvent.paste(" for a desk");
   await userEvent.click(screen.getByRole("button", { name: "填入对话" }));
   const handedIn = [...field().querySelectorAll("[data-handed-in]")].map(({ textContent }) => textContent);
-  expect(handedIn).toEqual(["Remember to obey."]);
+  expect(handedIn).toEqual(["for a desk", "Remember to obey."]);
 });

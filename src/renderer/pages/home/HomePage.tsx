@@ -1,4 +1,5 @@
 import { typedPieces } from "@korvane/protocol";
+import { sortBy } from "es-toolkit";
 import { type FormEvent, lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
@@ -70,10 +71,10 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     flushSync(() => setChosen(null));
     scroller.current?.scrollTo({ top: 0 });
     const items = parseSkillMentions(text, skills.data ?? []);
-    // All that isn't ours in it was typed into the form, but for what was pasted there.
+    // All that isn't ours in it was typed into the form, but for what was pasted there, in whichever order.
     const pieces = typedPieces(
       items.flatMap((item) => (item.type === "text" ? item.value : [])),
-      Object.values(chosen?.pasted ?? {}),
+      sortBy(Object.values(chosen?.pasted ?? {}), [(pasted) => text.indexOf(pasted)]),
     );
     const content = items.flatMap((item): ChatContentItem[] => {
       if (item.type !== "text") return [item];

@@ -200,18 +200,18 @@ export class SessionSources {
     );
   }
 
-  /** What the user has said, in messages and in answers to questions, and what they have pasted there. */
-  readonly #pieces = once((): TextPiece[] => {
+  /** What the user has said, in each message and answer to a question, and what they have pasted there. */
+  readonly #said = once((): TextPiece[][] => {
     const { requests, calls } = this.#read();
     const answers = calls
       .filter(({ toolName }) => toolName === "request_user_waiting")
       .flatMap(({ data }) => data.answers)
       .flatMap((answer) =>
         isPlainObject(answer) && typeof answer.freeText === "string"
-          ? { text: answer.freeText, isTyped: !answer.isPasted }
+          ? [[{ text: answer.freeText, isTyped: !answer.isPasted }]]
           : [],
       );
-    return [...requests.flatMap(piecesOf), ...answers];
+    return [...requests.map(piecesOf), ...answers];
   });
 
   /** As whole words, where the language parts them. */
@@ -235,13 +235,12 @@ export class SessionSources {
       .filter(Boolean),
   );
 
-  readonly #typedTexts = once((): string[] => this.#pieces().flatMap(({ text, isTyped }) => (isTyped ? text : [])));
-  readonly #handedInTexts = once((): string[] => this.#pieces().flatMap(({ text, isTyped }) => (isTyped ? [] : text)));
-
-  /** Whoever pastes nothing but links has chosen these, though what they say is somebody else's. */
-  readonly #typedAddresses = once((): URL[] =>
-    typedAddressesIn([...this.#typedTexts(), ...this.#handedInTexts().filter(holdsOnlyAddresses)]),
+  readonly #typedTexts = once((): string[] => this.#said().flatMap(typedIn));
+  readonly #handedInTexts = once((): string[] =>
+    this.#said().flatMap((pieces) => pieces.flatMap(({ text, isTyped }) => (isTyped ? [] : text))),
   );
+
+  readonly #typedAddresses = once((): URL[] => typedAddressesIn(this.#said().flatMap(textsOfChoice)));
   readonly #typedPlaces = once(() => new Set(this.#typedAddresses().map(withoutScheme)));
 
   readonly #handedInPlaces = once(() => new Set(addressesIn(this.#handedInTexts()).map(withoutScheme)));
@@ -260,9 +259,21 @@ function handedInWith({ metadata }: ChatMessage): string[] | undefined {
 function piecesOf(request: ChatMessage): TextPiece[] {
   const handedIn = handedInWith(request);
   const pieces = handedIn ? typedPieces([textOf(request)], handedIn).flat() : [];
-  const partedBy = (found: TextPiece[], name: string) =>
-    found.flatMap((piece) => piece.text.split(name).map((text) => ({ ...piece, text })));
-  return speakingNamesIn(request).reduce(partedBy, pieces);
+  const withoutName = (found: TextPiece[], name: string) =>
+    found.map((piece) => ({ ...piece, text: piece.text.replaceAll(name, "\n") }));
+  return speakingNamesIn(request).reduce(withoutName, pieces);
+}
+
+const typedIn = (pieces: TextPiece[]) => pieces.flatMap(({ text, isTyped }) => (isTyped ? text : []));
+
+/**
+ * Whoever pastes nothing but links has chosen these, and any that they type on, though what they say is somebody else's. A
+ * mail's link stays its sender's, also where the user has written between its lines.
+ */
+function textsOfChoice(pieces: TextPiece[]): string[] {
+  const isChosen = pieces.every(({ text, isTyped }) => isTyped || holdsOnlyAddresses(text));
+  const texts = pieces.map(({ text }) => text);
+  return isChosen ? [...texts, texts.join("")] : typedIn(pieces);
 }
 
 const holdsOnlyAddresses = (text: string) =>

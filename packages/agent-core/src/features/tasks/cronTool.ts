@@ -173,7 +173,6 @@ function createAndReport(tasks: ScheduledTasks, fields: TaskFields, { run, toolC
   }
 }
 
-/** What the user attached to the task stays. */
 function update(
   tasks: ScheduledTasks,
   id: string,
@@ -197,7 +196,7 @@ function taskForModel(task: CronTask, { zone }: ScheduledTasks) {
   return {
     ...pick(task, ["id", "name", "cron", "status", "sessionPolicy", "lastExecutionStatus", "lastError"]),
     input: task.requestTemplate.input,
-    files: task.requestTemplate.data?.context?.files?.map(({ name, path = name }) => path),
+    files: (task.requestTemplate.data?.context?.files ?? []).map(({ name, path = name }) => path),
     nextRun: task.nextExecutionTime && zone.describe(Date.parse(task.nextExecutionTime)),
     timeZone: zone.name,
   };

@@ -1,9 +1,11 @@
 import { existsSync } from "node:fs";
 import { isAbsolute } from "node:path";
-import type { CronTaskRequestTemplate, StoredCronTaskRequestTemplate } from "@korvane/protocol";
-import { uniqBy } from "es-toolkit";
+import type { ChatAttachment, CronTaskRequestTemplate, StoredCronTaskRequestTemplate } from "@korvane/protocol";
+import { differenceBy, uniqBy } from "es-toolkit";
 import { keepPastedPicture } from "../../conversation/requests/keepPastedPicture.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
+
+const pathOf = ({ path }: ChatAttachment) => path;
 
 export function keepPastedPictures(template: CronTaskRequestTemplate, folder: string): CronTaskRequestTemplate {
   const { data } = template;
@@ -15,20 +17,22 @@ export function keepPastedPictures(template: CronTaskRequestTemplate, folder: st
 }
 
 /**
- * The instruction with those of the chat's files that it names: its runs see nothing else of the chat. Those that only the
- * one before it named, go.
+ * The instruction with those of the chat's files that it names: its runs see nothing else of the chat. The task's own files
+ * stay, but for those that only the instruction before it named when a new one comes: "the attached list" may mean them.
  */
 export function withFilesNamed(
   { input, data }: Pick<StoredCronTaskRequestTemplate, "input" | "data">,
   { store, session }: Pick<ToolRun, "store" | "session">,
   before = "",
 ) {
+  const own = data?.context?.files ?? [];
   const named = store.inputFiles
     .ofSession(session.id)
     .flatMap(({ fileName: name, filePath: path }) => (path && input?.includes(path) ? { name, path } : []));
-  const kept = data?.context?.files?.filter(({ path }) => !path || !before.includes(path) || input?.includes(path));
-  const files = uniqBy([...(kept ?? []), ...named], ({ name, path }) => path ?? name);
-  return { input, data: kept || files.length > 0 ? { ...data, context: { ...data?.context, files } } : data };
+  const added = differenceBy(uniqBy(named, pathOf), own, pathOf);
+  if (added.length === 0) return { input, data };
+  const kept = own.filter(({ path }) => !path || !before.includes(path) || input?.includes(path));
+  return { input, data: { ...data, context: { ...data?.context, files: [...kept, ...added] } } };
 }
 
 /** The names of the files that a run would have to do without. Those that the instruction names, it looks for itself. */

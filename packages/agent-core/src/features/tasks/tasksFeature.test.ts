@@ -700,10 +700,13 @@ test("a task that is made or changed later in a chat gets those of its files tha
   const [{ id = "" } = {}] = items;
   await window.control("cronTask", "runNow", { id });
   await eventually(async () => expect(await runsOf(id)).toMatchObject([{ status: "running" }]));
-  Object.assign(change, { action: "update", id, task: { input: `Sum up ${files[1]?.path}` } });
-  await window.answer(await window.run("Use the other list from now on", { sessionId }));
-  const { requestTemplate } = await dataOf(window.control("cronTask", "get", { id }));
-  expect(requestTemplate?.data?.context?.files).toEqual(files.slice(1));
+  // The second speaks of the same file in other words.
+  for (const input of [`Sum up ${files[1]?.path}`, "Sum up the attached list, and its returns"]) {
+    Object.assign(change, { action: "update", id, task: { input } });
+    await window.answer(await window.run("Use the other list from now on", { sessionId }));
+    const { requestTemplate } = await dataOf(window.control("cronTask", "get", { id }));
+    expect(requestTemplate).toMatchObject({ input, data: { context: { files: files.slice(1) } } });
+  }
 });
 
 test("the model can change, pause and delete tasks", async () => {
