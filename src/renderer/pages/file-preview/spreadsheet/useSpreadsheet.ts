@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { reasonOf, type UnreadableReason } from "#shared/files/unreadable.ts";
 import { RangeRequests } from "./RangeRequests.ts";
 import type {
+  CellPlace,
   SheetCellRange,
   SpreadsheetCell,
   SpreadsheetSheetInfo,
@@ -18,6 +19,7 @@ export type Spreadsheet =
 export function useSpreadsheet(url: string) {
   const [spreadsheet, setSpreadsheet] = useState<Spreadsheet>({ state: "opening" });
   const requests = useRef<RangeRequests>(undefined);
+  const workerRef = useRef<Worker>(undefined);
 
   useEffect(() => {
     let worker: Worker;
@@ -42,6 +44,7 @@ export function useSpreadsheet(url: string) {
         setSpreadsheet((last) => (last.state === "open" ? { ...last, shown: answer } : last));
     };
     requests.current = ranges;
+    workerRef.current = worker;
     post({ type: "load", url });
     return () => worker.terminate();
   }, [url]);
@@ -49,5 +52,15 @@ export function useSpreadsheet(url: string) {
   const wantRange = useCallback((sheet: number, near: SheetCellRange, far: SheetCellRange) => {
     requests.current?.want(sheet, near, far);
   }, []);
-  return { spreadsheet, wantRange };
+
+  const readText = useCallback((sheet: number, first: CellPlace, last: CellPlace) => {
+    const { port1: port, port2 } = new MessageChannel();
+    const request: SpreadsheetWorkerRequest = { type: "text", sheet, first, last };
+    workerRef.current?.postMessage(request, [port2]);
+    return new Promise<string>((resolve, reject) => {
+      port.onmessage = ({ data }) => resolve(data);
+      port.addEventListener("close", reject);
+    });
+  }, []);
+  return { spreadsheet, wantRange, readText };
 }

@@ -1,8 +1,10 @@
 import { type RefObject, useEffect } from "react";
+import { translate } from "../../../i18n/i18n.ts";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 
-/** Gives the text of what is selected in the box; undefined leaves it to the browser. */
-export type CopyPart = (box: HTMLElement, selected: Range) => string | undefined;
+/** Gives the text of what is selected in the box, or will; undefined leaves it to the browser. */
+export type CopyPart = (box: HTMLElement, selected: Range) => string | Promise<string> | undefined;
 
 const LONG_TEXT = "[data-long-text]";
 const FIELD = "input, textarea, [contenteditable=true]";
@@ -54,7 +56,12 @@ function copySelected(event: ClipboardEvent): void {
   const text = box && copies.get(box)?.(box, selected);
   if (text === undefined || text === null) return;
   event.preventDefault();
-  event.clipboardData?.setData("text/plain", text);
+  const isThere = typeof text === "string";
+  // What was copied before must not be pasted for it.
+  event.clipboardData?.setData("text/plain", isThere ? text : "");
+  if (isThere) return;
+  const copy = navigator.clipboard.write([new ClipboardItem({ "text/plain": text })]);
+  copy.catch(() => toast.error(translate("copyFailedPleaseTryAgain")));
 }
 
 function elementOf(node: Node | null | undefined): Element | null | undefined {

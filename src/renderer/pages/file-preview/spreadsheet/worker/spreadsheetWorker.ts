@@ -1,14 +1,16 @@
 import { fetchFile, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
 import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
-import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse } from "../sheetMessages.ts";
+import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse, TextRequest } from "../sheetMessages.ts";
 import { cellsIn } from "./cellsIn.ts";
+import { textBetween } from "./textBetween.ts";
 
 let sheets: Sheet[] | undefined;
 let loading = new AbortController();
 
-addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWorkerRequest>) => {
+addEventListener("message", async ({ data: request, ports: [port] }: MessageEvent<SpreadsheetWorkerRequest>) => {
   try {
     if (request.type === "load") await load(request.url);
+    else if (request.type === "text") answerText(request, port);
     else if (sheets) {
       const { id, sheet, range } = request;
       answer({ type: "range", id, sheet, cells: cellsIn(sheets[sheet], range) });
@@ -17,6 +19,17 @@ addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWo
     answer({ type: "error", reason: reasonOf(error) });
   }
 });
+
+function answerText({ sheet: index, first, last }: TextRequest, port: MessagePort | undefined): void {
+  const sheet = sheets?.[index];
+  try {
+    if (sheet) port?.postMessage(textBetween(sheet, first, last));
+  } catch {
+    // It is longer than any text can be. The preview can go on.
+  } finally {
+    port?.close();
+  }
+}
 
 async function load(url: string): Promise<void> {
   loading.abort();
