@@ -322,6 +322,12 @@ async function expectCopied(page: TestPage, text: string, ...keysBefore: string[
   await expect.poll(() => page.evaluate(() => document.body.dataset.copied)).toBe(text);
 }
 
+function dragSelected(): string {
+  const dataTransfer = new DataTransfer();
+  getSelection()?.focusNode?.dispatchEvent(new DragEvent("dragstart", { dataTransfer, bubbles: true }));
+  return dataTransfer.getData("text/plain");
+}
+
 /** Puts one end of the selection to this text in the file, the start near the top, the other once it is scrolled to. */
 async function selectTo(page: TestPage, text: string, isStart = false): Promise<void> {
   const select = (viewer: string, wanted: string, isAnchor: boolean) => {
@@ -359,7 +365,9 @@ test("of a report, the whole selection is copied as it is in the file, though mo
   ]) {
     await selectTo(page, from, true);
     await selectTo(page, to);
-    await expectCopied(page, report.slice(report.indexOf(first), report.indexOf(last) + last.length));
+    const selected = report.slice(report.indexOf(first), report.indexOf(last) + last.length);
+    await expectCopied(page, selected);
+    expect(await page.evaluate(dragSelected)).toBe(selected);
   }
 });
 
