@@ -24,7 +24,7 @@ export interface RangeRequest {
   range: SheetCellRange;
 }
 
-/** Comes with a port, to which the text goes. The port closes without one when there can't be any. */
+/** Comes with a port, to which the text goes, or `undefined` when there can't be any. */
 export interface TextRequest {
   type: "text";
   sheet: number;

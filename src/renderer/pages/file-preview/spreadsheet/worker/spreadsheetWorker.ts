@@ -10,7 +10,7 @@ let loading = new AbortController();
 addEventListener("message", async ({ data: request, ports: [port] }: MessageEvent<SpreadsheetWorkerRequest>) => {
   try {
     if (request.type === "load") await load(request.url);
-    else if (request.type === "text") answerText(request, port);
+    else if (request.type === "text") port?.postMessage(textOf(request));
     else if (sheets) {
       const { id, sheet, range } = request;
       answer({ type: "range", id, sheet, cells: cellsIn(sheets[sheet], range) });
@@ -20,14 +20,13 @@ addEventListener("message", async ({ data: request, ports: [port] }: MessageEven
   }
 });
 
-function answerText({ sheet: index, first, last }: TextRequest, port: MessagePort | undefined): void {
+function textOf({ sheet: index, first, last }: TextRequest): string | undefined {
   const sheet = sheets?.[index];
   try {
-    if (sheet) port?.postMessage(textBetween(sheet, first, last));
+    return sheet && textBetween(sheet, first, last);
   } catch {
-    // It is longer than any text can be. The preview can go on.
-  } finally {
-    port?.close();
+    // It would be longer than any text can be. The preview can go on.
+    return undefined;
   }
 }
 
