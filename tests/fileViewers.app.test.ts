@@ -128,7 +128,8 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   await selectCells(page, "A1", "B1");
   await expectCells("order 0/0\torder 0/1");
   await selectCells(page, "A281", "B2");
-  await expectCells(`${linesOf(...range(1, 280)).replace("order 1/0", "")}\norder 280/0`);
+  // It ends before the first letter of A281.
+  await expectCells(linesOf(...range(1, 280)).replace("order 1/0", ""));
   await page.press("Control+a");
   await expectCells(linesOf(...range(2000)));
   expect(await accessibilityFaults(page, VIEWER)).toEqual([]);

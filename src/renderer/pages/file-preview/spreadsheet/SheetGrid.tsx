@@ -121,12 +121,16 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
     return () => document.removeEventListener("selectionchange", follow);
   }, [followSelection]);
 
-  useLongText(boxRef, (_box, { startContainer, endContainer }) => {
-    const [first, last] = [cellOf(startContainer), cellOf(endContainer)];
-    // A part of its text.
-    if (first && first === last) return undefined;
-    const corner = { row: sheet.rows - 1, column: sheet.columns - 1 };
-    return readText(sheetIndex, first ?? { row: 0, column: 0 }, last ?? corner);
+  useLongText(boxRef, (_box, { startContainer, endContainer, endOffset }) => {
+    const { rows, columns } = sheet;
+    const [start, end] = [cellOf(startContainer), cellOf(endContainer)];
+    const first = start ? start.row * columns + start.column : 0;
+    // Nothing is selected of a cell before whose first letter the selection ends.
+    const last = end ? end.row * columns + end.column - Number(endOffset === 0) : rows * columns - 1;
+    // A part of one text.
+    if ((start || end) && last <= first) return undefined;
+    const placeOf = (index: number) => ({ row: Math.floor(index / columns), column: index % columns });
+    return readText(sheetIndex, placeOf(first), placeOf(last));
   });
 
   const tabStop = window && cellAt(window.firstRow, window.firstColumn);
@@ -136,7 +140,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
   });
   const kept = selectionEnds
     .filter(({ row, column }) => !drawn.some(({ cell }) => cell.row === row && cell.column === column))
-    .map((cell) => ({ cell, part: { top: cell.row, left: cell.column, rows: 1, columns: 1 } }));
+    .map((cell) => ({ cell, part: { top: cell.row, left: cell.column, rows: 1, columns: cell.colSpan } }));
   // A selection takes what lies between its ends in the page, so the cells must stand there as they are read.
   const inOrder = sortBy([...drawn, ...kept], [({ cell }) => cell.column]);
   const rows = Object.entries(groupBy(inOrder, ({ cell }) => cell.row));
