@@ -48,20 +48,19 @@ const topLeftCell = (page: TestPage) =>
     return document.elementFromPoint(x + 5, y + 5)?.closest("[role=gridcell]")?.textContent;
   }, GRID_BOX);
 
-/** What copying takes along once somebody has drawn the pointer from one cell to another. */
-const copied = (page: TestPage, from: string, to: string) =>
-  page.evaluate(
-    (...titles) => {
-      const [first, last] = titles.map((title) => document.querySelector(`[title="${title}"] span`)?.firstChild);
-      if (first && last) getSelection()?.setBaseAndExtent(first, 0, last, 1);
-      const clipboardData = new DataTransfer();
-      const event = new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true });
-      first?.parentElement?.dispatchEvent(event);
-      return clipboardData.getData("text/plain");
-    },
-    from,
-    to,
-  );
+/** Selects from one cell to another, to which it scrolls. */
+async function selectCells(page: TestPage, from: string, to: string): Promise<void> {
+  const putEnd = (title: string, isAnchor: boolean) => {
+    const text = document.querySelector(`[title="${title}"] span`)?.firstChild ?? null;
+    if (isAnchor) getSelection()?.collapse(text);
+    else if (text) getSelection()?.extend(text, 1);
+  };
+  for (const title of [from, to]) {
+    await scroll(page, GRID_BOX, 0, (Number(title.slice(1)) - 1) * 28);
+    await page.waitFor(`[title="${title}"]`);
+    await page.evaluate(putEnd, title, title === from);
+  }
+}
 
 /**
  * How many times more ink 鑫 has than 一 in a line of the page that is in view. A missing character would be blank, or
@@ -119,8 +118,20 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   await untilShown(page, "Lamps");
   await clickOn(page, "Orders");
   await expect.poll(() => topLeftCell(page)).toBe("order 0/0");
-  expect(await copied(page, "A1", "B1")).toBe("order 0/0\torder 0/1");
-  expect(await copied(page, "B1", "A2")).toMatch(/^\torder 0\/1\t.*\norder 1\/0$/);
+  const isCovered = (row: number, column: number) => row > 299 && row < 400 && row + column > 300;
+  const textsIn = (row: number) => range(40).map((column) => (isCovered(row, column) ? "" : `order ${row}/${column}`));
+  const linesOf = (...rows: number[]) => rows.map((row) => textsIn(row).join("\t")).join("\n");
+  const expectCells = async (text: string) => {
+    await page.press("Control+c");
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(text);
+  };
+  await selectCells(page, "A1", "B1");
+  await expectCells("order 0/0\torder 0/1");
+  await selectCells(page, "A281", "B2");
+  // It ends before the first letter of A281.
+  await expectCells(linesOf(...range(1, 280)).replace("order 1/0", ""));
+  await page.press("Control+a");
+  await expectCells(linesOf(...range(2000)));
   expect(await accessibilityFaults(page, VIEWER)).toEqual([]);
   await scroll(page, GRID_BOX, 800, 350 * 28);
   await expect.poll(() => topLeftCell(page)).toBe("order 300/0");
@@ -312,6 +323,12 @@ async function expectCopied(page: TestPage, text: string, ...keysBefore: string[
   await expect.poll(() => page.evaluate(() => document.body.dataset.copied)).toBe(text);
 }
 
+function dragSelected(): string {
+  const dataTransfer = new DataTransfer();
+  getSelection()?.focusNode?.dispatchEvent(new DragEvent("dragstart", { dataTransfer, bubbles: true }));
+  return dataTransfer.getData("text/plain");
+}
+
 /** Puts one end of the selection to this text in the file, the start near the top, the other once it is scrolled to. */
 async function selectTo(page: TestPage, text: string, isStart = false): Promise<void> {
   const select = (viewer: string, wanted: string, isAnchor: boolean) => {
@@ -349,7 +366,9 @@ test("of a report, the whole selection is copied as it is in the file, though mo
   ]) {
     await selectTo(page, from, true);
     await selectTo(page, to);
-    await expectCopied(page, report.slice(report.indexOf(first), report.indexOf(last) + last.length));
+    const selected = report.slice(report.indexOf(first), report.indexOf(last) + last.length);
+    await expectCopied(page, selected);
+    expect(await page.evaluate(dragSelected)).toBe(selected);
   }
 });
 

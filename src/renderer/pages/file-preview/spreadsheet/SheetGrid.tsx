@@ -1,8 +1,9 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a table's own elements can't leave out the rows that aren't in view
-import { groupBy, isEqual } from "es-toolkit";
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { groupBy, isEqual, sortBy, uniq } from "es-toolkit";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { usePreviewPositionCache } from "../PreviewPositionCache.ts";
+import { useLongText } from "../virtual/longTexts.ts";
 import { CellDialog } from "./CellDialog.tsx";
 import {
   COLUMN_WIDTH,
@@ -15,8 +16,7 @@ import {
   scrollTopOf,
 } from "./gridWindow.ts";
 import { SheetCellButton } from "./SheetCellButton.tsx";
-import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
-import { textOfCells } from "./textOfCells.ts";
+import type { CellPlace, SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export interface SheetGridProps {
   sheet: SpreadsheetSheetInfo;
@@ -24,6 +24,8 @@ export interface SheetGridProps {
   /** Those that have been read, near the window. */
   cells: SpreadsheetCell[];
   wantRange(sheet: number, near: SheetCellRange, far: SheetCellRange): void;
+  /** Of these cells and all between them. */
+  readText(sheet: number, first: CellPlace, last: CellPlace): Promise<string>;
 }
 
 /** Drawn behind the cells, so that a place without any looks like a sheet, too. */
@@ -40,12 +42,14 @@ const ARROWS: Record<string, [down: number, right: number]> = {
   ArrowRight: [0, 1],
 };
 
-export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProps) {
+export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: SheetGridProps) {
   const boxRef = useRef<HTMLDivElement>(null);
   const positions = usePreviewPositionCache();
   const positionKey = `sheet:${sheetIndex}`;
   const [window, setWindow] = useState<GridWindow>();
   const [opened, setOpened] = useState<SpreadsheetCell>();
+  /** In which the user's selection begins and ends. Out of the page they would take it along. */
+  const [selectionEnds, setSelectionEnds] = useState<SpreadsheetCell[]>([]);
 
   const follow = useLatest((box: HTMLElement) => {
     const next = gridWindowOf(box, sheet);
@@ -78,16 +82,20 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
   }
 
   const cellAt = (row: number, column: number) =>
-    cells.find(
+    [...cells, ...selectionEnds].find(
       (cell) =>
         cell.row <= row &&
         row < cell.row + cell.rowSpan &&
         cell.column <= column &&
         column < cell.column + cell.colSpan,
     );
-  const cellOf = (target: EventTarget) => {
-    const button = (target as Element).closest("[role=gridcell]");
-    return button ? cellAt(Number(button.ariaRowIndex) - 1, Number(button.ariaColIndex) - 1) : undefined;
+  const cellOf = (target: EventTarget | null | undefined) => {
+    const button = (target instanceof Text ? target.parentElement : (target as Element | undefined))?.closest(
+      "[role=gridcell]",
+    );
+    return button && boxRef.current?.contains(button)
+      ? cellAt(Number(button.ariaRowIndex) - 1, Number(button.ariaColIndex) - 1)
+      : undefined;
   };
 
   function moveFocus(event: KeyboardEvent): void {
@@ -102,34 +110,56 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange }: SheetGridProp
     button?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
-  /** The browser would take cells for letters of one word: 3 pieces for 2,369.92 became 32,369.92. */
-  function copyCells(event: ClipboardEvent): void {
+  const followSelection = useLatest(() => {
     const selection = getSelection();
-    const buttons = [...event.currentTarget.querySelectorAll("[role=gridcell]")];
-    const selected = buttons.flatMap((it) => (selection?.containsNode(it, true) && cellOf(it)) || []);
-    if (selected.length < 2) return;
-    event.preventDefault();
-    event.clipboardData.setData("text/plain", textOfCells(selected));
-  }
+    const ends = uniq([selection?.anchorNode, selection?.focusNode].flatMap((node) => cellOf(node) ?? []));
+    if (!isEqual(ends, selectionEnds)) setSelectionEnds(ends);
+  });
+  useEffect(() => {
+    const follow = () => followSelection.current();
+    document.addEventListener("selectionchange", follow);
+    return () => document.removeEventListener("selectionchange", follow);
+  }, [followSelection]);
+
+  useLongText(boxRef, (_box, { startContainer, endContainer, endOffset }) => {
+    const { rows, columns } = sheet;
+    const [start, end] = [cellOf(startContainer), cellOf(endContainer)];
+    const first = start ? start.row * columns + start.column : 0;
+    // Nothing is selected of a cell before whose first letter the selection ends.
+    const last = end ? end.row * columns + end.column - Number(endOffset === 0) : rows * columns - 1;
+    // A part of one text.
+    if ((start || end) && last <= first) return undefined;
+    const placeOf = (index: number) => ({ row: Math.floor(index / columns), column: index % columns });
+    return readText(sheetIndex, placeOf(first), placeOf(last));
+  });
 
   const tabStop = window && cellAt(window.firstRow, window.firstColumn);
   const drawn = cells.flatMap((cell) => {
     const part = window && renderedPart(cell, window.rendered);
     return part && part.rows > 0 && part.columns > 0 ? [{ cell, part }] : [];
   });
-  const rows = Object.entries(groupBy(drawn, ({ cell }) => cell.row));
+  const kept = selectionEnds
+    .filter(({ row, column }) => !drawn.some(({ cell }) => cell.row === row && cell.column === column))
+    .map((cell) => ({ cell, part: { top: cell.row, left: cell.column, rows: 1, columns: cell.colSpan } }));
+  // A selection takes what lies between its ends in the page, so the cells must stand there as they are read.
+  const inOrder = sortBy([...drawn, ...kept], [({ cell }) => cell.column]);
+  const rows = Object.entries(groupBy(inOrder, ({ cell }) => cell.row));
   return (
-    <div ref={boxRef} className="h-full overflow-auto" onScroll={(event) => scrolled(event.currentTarget)}>
+    <div
+      ref={boxRef}
+      data-long-text
+      className="h-full overflow-auto"
+      onScroll={(event) => scrolled(event.currentTarget)}
+    >
       <div
         role="grid"
         aria-label={sheet.name}
         aria-rowcount={sheet.rows}
         aria-colcount={sheet.columns}
-        className="relative select-text text-[13px]"
+        className="relative select-text overflow-clip text-[13px]"
         style={{ ...GRID_LINES, width: sheet.columns * COLUMN_WIDTH, height: heightOf(sheet) }}
         onClick={({ target }) => setOpened(cellOf(target))}
         onKeyDown={moveFocus}
-        onCopy={copyCells}
       >
         {rows.map(([row, cellsInRow]) => (
           // biome-ignore lint/a11y/useFocusableInteractive: its cells are

@@ -12,7 +12,7 @@ import { useSpreadsheet } from "./useSpreadsheet.ts";
 const POSITION_KEY = "spreadsheet";
 
 export function SpreadsheetViewer({ stat }: ViewerProps) {
-  const { spreadsheet, wantRange } = useSpreadsheet(loadable(stat.previewUrl));
+  const { spreadsheet, wantRange, readText } = useSpreadsheet(loadable(stat.previewUrl));
   const positions = usePreviewPositionCache();
   const [chosen, setChosen] = useState(positions?.get(POSITION_KEY)?.index ?? 0);
   if (spreadsheet.state === "failed")
@@ -24,7 +24,9 @@ export function SpreadsheetViewer({ stat }: ViewerProps) {
   const sheet = sheets[index];
   if (!sheet) return null;
   const cells = shown?.sheet === index ? shown.cells : [];
-  const grid = <SheetGrid key={index} sheet={sheet} sheetIndex={index} cells={cells} wantRange={wantRange} />;
+  const grid = (
+    <SheetGrid key={index} sheet={sheet} sheetIndex={index} cells={cells} wantRange={wantRange} readText={readText} />
+  );
   if (sheets.length === 1) return grid;
 
   function choose(value: string): void {

@@ -3,9 +3,13 @@ import type { SheetCellRange, SpreadsheetSheetInfo } from "#shared/spreadsheet/r
 
 export type { SheetCellRange, SpreadsheetSheetInfo };
 
-export interface SpreadsheetCell {
+/** Counted from 0. */
+export interface CellPlace {
   row: number;
   column: number;
+}
+
+export interface SpreadsheetCell extends CellPlace {
   rowSpan: number;
   colSpan: number;
   /** As the file shows it. */
@@ -20,8 +24,17 @@ export interface RangeRequest {
   range: SheetCellRange;
 }
 
+/** Comes with a port, to which the text goes, or `undefined` when there can't be any. */
+export interface TextRequest {
+  type: "text";
+  sheet: number;
+  /** These cells and all between them, in reading order. */
+  first: CellPlace;
+  last: CellPlace;
+}
+
 /** A new file takes the place of the last. */
-export type SpreadsheetWorkerRequest = { type: "load"; url: string } | RangeRequest;
+export type SpreadsheetWorkerRequest = { type: "load"; url: string } | RangeRequest | TextRequest;
 
 export type SpreadsheetWorkerResponse =
   | { type: "loaded"; sheets: SpreadsheetSheetInfo[] }

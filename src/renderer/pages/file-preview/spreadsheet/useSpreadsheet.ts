@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { reasonOf, type UnreadableReason } from "#shared/files/unreadable.ts";
 import { RangeRequests } from "./RangeRequests.ts";
 import type {
+  CellPlace,
   SheetCellRange,
   SpreadsheetCell,
   SpreadsheetSheetInfo,
@@ -18,6 +19,7 @@ export type Spreadsheet =
 export function useSpreadsheet(url: string) {
   const [spreadsheet, setSpreadsheet] = useState<Spreadsheet>({ state: "opening" });
   const requests = useRef<RangeRequests>(undefined);
+  const running = useRef<{ worker: Worker; ended: AbortSignal }>(undefined);
 
   useEffect(() => {
     let worker: Worker;
@@ -28,9 +30,11 @@ export function useSpreadsheet(url: string) {
     }
     const post = (request: SpreadsheetWorkerRequest) => worker.postMessage(request);
     const ranges = new RangeRequests(post);
+    const ending = new AbortController();
+    ending.signal.addEventListener("abort", () => worker.terminate());
 
     function fail(reason: UnreadableReason): void {
-      worker.terminate();
+      ending.abort();
       setSpreadsheet({ state: "failed", reason });
     }
 
@@ -42,12 +46,23 @@ export function useSpreadsheet(url: string) {
         setSpreadsheet((last) => (last.state === "open" ? { ...last, shown: answer } : last));
     };
     requests.current = ranges;
+    running.current = { worker, ended: ending.signal };
     post({ type: "load", url });
-    return () => worker.terminate();
+    return () => ending.abort();
   }, [url]);
 
   const wantRange = useCallback((sheet: number, near: SheetCellRange, far: SheetCellRange) => {
     requests.current?.want(sheet, near, far);
   }, []);
-  return { spreadsheet, wantRange };
+
+  const readText = useCallback((sheet: number, first: CellPlace, last: CellPlace) => {
+    const { port1: port, port2 } = new MessageChannel();
+    const request: SpreadsheetWorkerRequest = { type: "text", sheet, first, last };
+    return new Promise<string>((resolve, reject) => {
+      port.onmessage = ({ data: text }) => (text === undefined ? reject() : resolve(text));
+      running.current?.ended.addEventListener("abort", reject);
+      running.current?.worker.postMessage(request, [port2]);
+    });
+  }, []);
+  return { spreadsheet, wantRange, readText };
 }

@@ -1,8 +1,10 @@
 import { type RefObject, useEffect } from "react";
+import { translate } from "../../../i18n/i18n.ts";
+import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 
-/** Gives the text of what is selected in the box; undefined leaves it to the browser. */
-export type CopyPart = (box: HTMLElement, selected: Range) => string | undefined;
+/** Gives the text of what is selected in the box, or will; undefined leaves it to the browser. */
+export type CopyPart = (box: HTMLElement, selected: Range) => string | Promise<string> | undefined;
 
 const LONG_TEXT = "[data-long-text]";
 const FIELD = "input, textarea, [contenteditable=true]";
@@ -22,11 +24,13 @@ export function useLongText(boxRef: RefObject<HTMLElement | null>, copyPart: Cop
     // However often it is added, a listener is one.
     document.addEventListener("keydown", selectAll);
     document.addEventListener("copy", copySelected);
+    document.addEventListener("dragstart", dragSelected);
     return () => {
       copies.delete(box);
       if (copies.size > 0) return;
       document.removeEventListener("keydown", selectAll);
       document.removeEventListener("copy", copySelected);
+      document.removeEventListener("dragstart", dragSelected);
     };
   }, [boxRef, latest, isLongText]);
 }
@@ -46,15 +50,34 @@ function selectAll(event: KeyboardEvent): void {
 }
 
 function copySelected(event: ClipboardEvent): void {
+  const text = (event.target as HTMLElement).closest(FIELD) ? undefined : selectedText();
+  if (text === undefined) return;
+  event.preventDefault();
+  const isThere = typeof text === "string";
+  // What was copied before must not be pasted for it.
+  event.clipboardData?.setData("text/plain", isThere ? text : "");
+  if (isThere) return;
+  const copy = navigator.clipboard.write([new ClipboardItem({ "text/plain": text })]);
+  copy.catch(() => toast.error(translate("copyFailedPleaseTryAgain")));
+}
+
+function dragSelected(event: DragEvent): void {
+  // A picture or a link goes as what it is.
+  const text = (event.target as HTMLElement).draggable ? undefined : selectedText();
+  if (text === undefined) return;
+  event.dataTransfer?.clearData();
+  if (typeof text === "string") event.dataTransfer?.setData("text/plain", text);
+  // It would come too late.
+  else event.preventDefault();
+}
+
+function selectedText(): ReturnType<CopyPart> {
   const selection = getSelection();
-  if (!selection || selection.isCollapsed || (event.target as HTMLElement).closest(FIELD)) return;
+  if (!selection || selection.isCollapsed) return undefined;
   const selected = selection.getRangeAt(0);
   const around = elementOf(selected.commonAncestorContainer);
   const box = around?.closest<HTMLElement>(LONG_TEXT) ?? (around && shownIn(around, selected));
-  const text = box && copies.get(box)?.(box, selected);
-  if (text === undefined || text === null) return;
-  event.preventDefault();
-  event.clipboardData?.setData("text/plain", text);
+  return box ? copies.get(box)?.(box, selected) : undefined;
 }
 
 function elementOf(node: Node | null | undefined): Element | null | undefined {

@@ -1,14 +1,16 @@
 import { fetchFile, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
 import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
-import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse } from "../sheetMessages.ts";
+import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse, TextRequest } from "../sheetMessages.ts";
 import { cellsIn } from "./cellsIn.ts";
+import { textBetween } from "./textBetween.ts";
 
 let sheets: Sheet[] | undefined;
 let loading = new AbortController();
 
-addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWorkerRequest>) => {
+addEventListener("message", async ({ data: request, ports: [port] }: MessageEvent<SpreadsheetWorkerRequest>) => {
   try {
     if (request.type === "load") await load(request.url);
+    else if (request.type === "text") port?.postMessage(textOf(request));
     else if (sheets) {
       const { id, sheet, range } = request;
       answer({ type: "range", id, sheet, cells: cellsIn(sheets[sheet], range) });
@@ -17,6 +19,16 @@ addEventListener("message", async ({ data: request }: MessageEvent<SpreadsheetWo
     answer({ type: "error", reason: reasonOf(error) });
   }
 });
+
+function textOf({ sheet: index, first, last }: TextRequest): string | undefined {
+  const sheet = sheets?.[index];
+  try {
+    return sheet && textBetween(sheet, first, last);
+  } catch {
+    // It would be longer than any text can be. The preview can go on.
+    return undefined;
+  }
+}
 
 async function load(url: string): Promise<void> {
   loading.abort();
