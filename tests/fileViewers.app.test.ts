@@ -107,8 +107,9 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   await untilShown(page, "店铺");
   expect(await screenText(page)).toContain("00123");
 
+  const lamp = "Lamps with a name that is too long for any cell";
   const book = utils.book_new();
-  utils.book_append_sheet(book, utils.aoa_to_sheet([["Lamps"]]), "Prices");
+  utils.book_append_sheet(book, utils.aoa_to_sheet([[lamp, 1]]), "Prices");
   utils.book_append_sheet(book, utils.aoa_to_sheet([["Chairs"]]), "Stock");
   const orders = utils.aoa_to_sheet(range(2000).map((row) => range(40).map((column) => `order ${row}/${column}`)));
   orders["!merges"] = [utils.decode_range("A301:AN400")];
@@ -116,15 +117,29 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   writeFileSync(join(home, "book.xlsx"), write(book, { type: "buffer" }));
   await openFile(app, "book.xlsx");
   await untilShown(page, "Lamps");
+  const expectCells = async (text: string) => {
+    await page.press("Control+c");
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(text);
+  };
+  const selectUpTo = (endCell: number) => {
+    const texts = [...document.querySelectorAll("[role=gridcell] span")].map((it) => it.firstChild as Text);
+    const [start, end] = [texts[0], texts[endCell]];
+    if (start && end) getSelection()?.setBaseAndExtent(start, 1, end, endCell ? 0 : end.length);
+  };
+  for (const [endCell, text] of [lamp.slice(1), lamp].entries()) {
+    await page.evaluate(selectUpTo, endCell);
+    await expectCells(text);
+  }
+  await page.evaluate(() => {
+    getSelection()?.collapseToStart();
+    document.querySelector<HTMLElement>("[title=B1]")?.focus();
+  });
+  await expectCells("1");
   await clickOn(page, "Orders");
   await expect.poll(() => topLeftCell(page)).toBe("order 0/0");
   const isCovered = (row: number, column: number) => row > 299 && row < 400 && row + column > 300;
   const textsIn = (row: number) => range(40).map((column) => (isCovered(row, column) ? "" : `order ${row}/${column}`));
   const linesOf = (...rows: number[]) => rows.map((row) => textsIn(row).join("\t")).join("\n");
-  const expectCells = async (text: string) => {
-    await page.press("Control+c");
-    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(text);
-  };
   await selectCells(page, "A1", "B1");
   await expectCells("order 0/0\torder 0/1");
   await selectCells(page, "A281", "B2");
@@ -370,6 +385,11 @@ test("of a report, the whole selection is copied as it is in the file, though mo
     await expectCopied(page, selected);
     expect(await page.evaluate(dragSelected)).toBe(selected);
   }
+  // With what is selected beside the text.
+  const path = join(home, "report.md");
+  await selectTo(page, path, true);
+  await selectTo(page, "item 1 is");
+  await expectCopied(page, `${path}\n- item 0 is **new**\n- item 1 is`);
 });
 
 test("a table can be downloaded, and its reader is told where it goes", async () => {

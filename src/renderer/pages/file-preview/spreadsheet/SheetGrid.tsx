@@ -1,6 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a table's own elements can't leave out the rows that aren't in view
 import { groupBy, isEqual, sortBy, uniq } from "es-toolkit";
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { usePreviewPositionCache } from "../PreviewPositionCache.ts";
 import { useLongText } from "../virtual/longTexts.ts";
@@ -121,14 +121,25 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
     return () => document.removeEventListener("selectionchange", follow);
   }, [followSelection]);
 
-  useLongText(boxRef, (_box, { startContainer, endContainer, endOffset }) => {
+  /** With nothing selected, the frame around a cell looks as if it were. */
+  function copyFramed(event: ClipboardEvent): void {
+    const cell = getSelection()?.isCollapsed ? cellOf(event.target) : undefined;
+    if (!cell) return;
+    event.preventDefault();
+    event.clipboardData.setData("text/plain", cell.content);
+  }
+
+  useLongText(boxRef, (_box, { startContainer, startOffset, endContainer, endOffset }) => {
     const { rows, columns } = sheet;
     const [start, end] = [cellOf(startContainer), cellOf(endContainer)];
+    if (start && start === end) {
+      // Of a long text, the page has only the beginning.
+      return endOffset === endContainer.textContent?.length ? start.content.slice(startOffset) : undefined;
+    }
     const first = start ? start.row * columns + start.column : 0;
     // Nothing is selected of a cell before whose first letter the selection ends.
     const last = end ? end.row * columns + end.column - Number(endOffset === 0) : rows * columns - 1;
-    // A part of one text.
-    if ((start || end) && last <= first) return undefined;
+    if (last < first) return undefined;
     const placeOf = (index: number) => ({ row: Math.floor(index / columns), column: index % columns });
     return readText(sheetIndex, placeOf(first), placeOf(last));
   });
@@ -160,6 +171,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
         style={{ ...GRID_LINES, width: sheet.columns * COLUMN_WIDTH, height: heightOf(sheet) }}
         onClick={({ target }) => setOpened(cellOf(target))}
         onKeyDown={moveFocus}
+        onCopy={copyFramed}
       >
         {rows.map(([row, cellsInRow]) => (
           // biome-ignore lint/a11y/useFocusableInteractive: its cells are

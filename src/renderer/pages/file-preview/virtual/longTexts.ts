@@ -77,7 +77,27 @@ function selectedText(): ReturnType<CopyPart> {
   const selected = selection.getRangeAt(0);
   const around = elementOf(selected.commonAncestorContainer);
   const box = around?.closest<HTMLElement>(LONG_TEXT) ?? (around && shownIn(around, selected));
-  return box ? copies.get(box)?.(box, selected) : undefined;
+  if (!box) return undefined;
+  const text = copies.get(box)?.(box, selected);
+  if (text === undefined || box.contains(around ?? null)) return text;
+  const [before, after] = textsBeside(box, selection, selected);
+  const withOthers = (own: string) => [before, own, after].filter(Boolean).join("\n");
+  return typeof text === "string" ? withOthers(text) : text.then(withOthers);
+}
+
+/** What is selected before the box and after it, as the browser would copy it. */
+function textsBeside(box: HTMLElement, selection: Selection, selected: Range): string[] {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  const [before, after] = [selected.cloneRange(), selected.cloneRange()];
+  before.setEndBefore(box);
+  after.setStartAfter(box);
+  const texts = [before, after].map((part) => {
+    selection.removeAllRanges();
+    selection.addRange(part);
+    return selection.toString().trim();
+  });
+  if (anchorNode && focusNode) selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  return texts;
 }
 
 function elementOf(node: Node | null | undefined): Element | null | undefined {
