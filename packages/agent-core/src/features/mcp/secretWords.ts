@@ -1,10 +1,11 @@
 import type { McpSetupTransport, McpStaticBinding, McpTransport } from "@korvane/protocol";
 import type { SecretBox } from "../../ground/store/SecretBox.ts";
 
-const NAME = "(?:secret|token|password|key|authorization)";
+/** "DB_PASS", but not what asks for it: "SSH_ASKPASS" names a program. */
+const NAME = "(?:secret|token|password|(?<![a-z])pass(?:wd|phrase)?|pwd|key|authorization|credentials?|cookie)";
 /** Nothing that a shell acts on: a card leaves a secret out, and must not leave out a command with it. */
 const VALUE = "[^\\s\"'`;|&<>(){}]+";
-const AFTER_NAME = new RegExp(`(${NAME}["']?\\s*[=:]\\s*(?:(?:bearer|basic)\\s+)?)(${VALUE})`, "gi");
+const AFTER_NAME = new RegExp(`(${NAME}["']?\\s*[=:]\\s*["']?(?:(?:bearer|basic)\\s+)?)(${VALUE})`, "gi");
 const IN_ADDRESS = new RegExp(`(\\w://[^\\s/?#@:]*:)(${VALUE})(?=@)`, "g");
 const IS_SECRET = new RegExp(NAME, "i");
 const OPTION = new RegExp(`^--?[\\w-]*${NAME}$`, "i");
