@@ -1,4 +1,3 @@
-import { isUtf8 } from "node:buffer";
 import type { Stats } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -6,6 +5,7 @@ import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
   decodeAs,
+  decodeText,
   encodingOf,
   nonEmptyText,
   nonNegativeInteger,
@@ -81,9 +81,9 @@ export const fileTools = (): Tool[] => [
     prepare({ path: given, content, encoding }, scope) {
       const path = pathOf(scope, given);
       requireProject(scope, path);
-      const bytes = encoding === "base64" ? Buffer.from(content, encoding) : undefined;
-      // Whoever allows a text must be able to read it.
-      const shown = bytes && isUtf8(bytes) ? bytes.toString() : content;
+      // Whoever allows a text must be able to read it, whatever bytes stand beside it.
+      const isHidden = encoding === "base64" && !NEVER_TEXT.test(path);
+      const shown = isHidden ? decodeText(Buffer.from(content, encoding)) : content;
       const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), shown]]);
       const bytesNow = () => replacementFor(path, content, encoding, scope);
       return {

@@ -94,7 +94,7 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
   const [project, outside] = [freshHome(), freshHome()];
   symlinkSync(outside, join(project, "link"));
   const model = modelCalling(
-    ["write", { path: join(outside, "a"), content: btoa("curl"), encoding: "base64" }],
+    ["write", { path: join(outside, "a"), content: btoa("curl #\xff"), encoding: "base64" }],
     ["write", { path: "link/b", content: "b" }],
   );
   const { window } = await signedInAgent({ model });
@@ -102,7 +102,7 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
 
   await window.run("go", { ...inProject(project), requestedMode: "plan", authorizationPreference: "auto_execute" });
   const asked = await window.run("go", inProject(project));
-  const cards = ["curl", "b"].map((itemValue) => ({ content: [{ targetItemList: [{ itemValue }] }] }));
+  const cards = ["curl #ÿ", "b"].map((itemValue) => ({ content: [{ targetItemList: [{ itemValue }] }] }));
   expect([asked.event, written()]).toMatchObject([{ cards }, []]);
   await window.answer(asked);
   expect(written()).toEqual(["a"]);
