@@ -13,7 +13,7 @@ import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { mainIdOf, type Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
-import { addressesIn, textsIn, typedAddressesIn } from "./addressesIn.ts";
+import { addressesIn, holdsOnlyAddresses, textsIn, typedAddressesIn } from "./addressesIn.ts";
 import { isOnSameSite } from "./isOnSameSite.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
 import { realPathOf } from "./realPathOf.ts";
@@ -275,12 +275,6 @@ function textsOfChoice(pieces: TextPiece[]): string[] {
   const texts = pieces.map(({ text }) => text);
   return isChosen ? [...texts, texts.join("")] : typedIn(pieces);
 }
-
-const holdsOnlyAddresses = (text: string) =>
-  text
-    .trim()
-    .split(/\s+/)
-    .every((word) => typedAddressesIn(word).length > 0);
 
 /** The names of files, boards and skills stand in the text, too. Others may have put a sentence or an address into one. */
 function speakingNamesIn({ parts }: ChatMessage): string[] {
