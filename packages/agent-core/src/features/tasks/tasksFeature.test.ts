@@ -709,6 +709,24 @@ test("a task that is made or changed later in a chat gets those of its files tha
   }
 });
 
+test("a task that posts a pasted picture has just the one that its changed instruction names", async () => {
+  const change = { action: "update", id: "", task: { input: "" } };
+  const { home, window, create, get } = await agentWithTasks({ model: modelCalling(["cron", change]) });
+  const files = ["clip-1.png", "clip-2.png"].map((name) => ({ name, path: join(home, PASTED_PICTURES, name) }));
+  await mkdir(join(home, PASTED_PICTURES));
+  for (const { path } of files) await writeFile(path, "picture");
+  const { sessionId } = await window.run("What do you see?", { data: { context: { files } } });
+  const { parts } = (await window.snapshot(sessionId)).messages[0] ?? {};
+  const [first, second] = parts?.flatMap((part) => (part.type === "reference-ref" ? part.locator : [])) ?? [];
+  change.id = (await create("hello")).id;
+  for (const input of [`Post ${first}`, `Post ${first} at once`, `Post ${second}`]) {
+    change.task.input = input;
+    await window.answer(await window.run("Change the task", { sessionId }));
+  }
+  const { input, data } = (await get(change.id)).requestTemplate;
+  expect(data?.context?.files).toEqual([{ name: "clip-2.png", path: input?.replace("Post ", "") }]);
+});
+
 test("the model can change, pause and delete tasks", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { requestTemplate: { input: "old", references: ["a note"] } });
