@@ -711,7 +711,8 @@ test("a task that is made or changed later in a chat gets those of its files tha
 
 test("a task that posts a pasted picture has just the one that its changed instruction names", async () => {
   const change = { action: "update", id: "", task: { input: "" } };
-  const { home, window, create, get } = await agentWithTasks({ model: modelCalling(["cron", change]) });
+  const act: Parameters<typeof modelCalling>[0] = ["cron", change];
+  const { home, window, create, get } = await agentWithTasks({ model: modelCalling(act) });
   const files = ["clip-1.png", "clip-2.png"].map((name) => ({ name, path: join(home, PASTED_PICTURES, name) }));
   await mkdir(join(home, PASTED_PICTURES));
   for (const { path } of files) await writeFile(path, "picture");
@@ -724,7 +725,15 @@ test("a task that posts a pasted picture has just the one that its changed instr
     await window.answer(await window.run("Change the task", { sessionId }));
   }
   const { input, data } = (await get(change.id)).requestTemplate;
-  expect(data?.context?.files).toEqual([{ name: "clip-2.png", path: input?.replace("Post ", "") }]);
+  const path = input?.replace("Post ", "");
+  expect(data?.context?.files).toEqual([{ name: "clip-2.png", path }]);
+
+  Object.assign(act, ["read", { path }]);
+  const other = await window.run("What does my task post?");
+  const { messages } = await window.snapshot(other.sessionId);
+  expect(messages.flatMap((message) => message.parts)).toContainEqual(
+    expect.objectContaining({ type: "tool-result", ok: true }),
+  );
 });
 
 test("the model can change, pause and delete tasks", async () => {
