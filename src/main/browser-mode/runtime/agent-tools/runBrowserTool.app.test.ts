@@ -1,3 +1,4 @@
+import type { RequestListener } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
@@ -571,6 +572,21 @@ test("a field that holds another text once it is left is told with the next text
   await type(0, "89");
   expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
   expect(await type(1, "21")).toEqual({ value: "21" });
+});
+
+test("a look waits for what the page fetches because of a click or a searched text", async () => {
+  for (const path of ["30 days", "tea"]) {
+    const answer: RequestListener = (_request, response) => void setTimeout(() => response.end(`of ${path}`), 700);
+    sites.serve(`https://shop.test/${encodeURIComponent(path)}`, answer);
+  }
+  const { ask } = await onForm(`<p id="shown">of 7 days</p><button onclick="show('30 days')">30 days</button>
+    <input oninput="clearTimeout(last); last = setTimeout(show, 300, this.value)">
+    <script>last = 0; show = async (what) => { shown.textContent = await (await fetch(what)).text() }</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await ask("browser_get_text")).toContain("of 30 days");
+  await ask("browser_type", { elementIndex: 1, text: "tea" });
+  expect(await ask("browser_get_text")).toContain("of tea");
 });
 
 test("a button is clicked though it moves up as its field is left, and a message goes", async () => {

@@ -29,6 +29,7 @@ import {
   type RequestHandler,
 } from "./pages/interceptors.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
+import { PageRequests } from "./pages/PageRequests.ts";
 import {
   AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
@@ -84,6 +85,7 @@ const SIZE_PAUSE_MS = 50;
 export class NativeCdpBrowser {
   readonly dialogs: PageDialogs;
   readonly awakePages: AwakePages;
+  readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
   /** While a page opens something by itself. */
@@ -110,6 +112,7 @@ export class NativeCdpBrowser {
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
     this.awakePages = new AwakePages(connection);
+    this.requests = new PageRequests(connection);
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
