@@ -966,6 +966,15 @@ test("a store that is still launching is unavailable, though its browser answers
   await expect(ask("browser_tabs", {}, store)).rejects.toThrow("CDP_UNAVAILABLE");
 });
 
+test("what was typed last is saved by a page that waits for its field to be left", async () => {
+  const { ask, evaluate } = await onForm(`<input value="9.90" onblur="saved = this.value"><script>saved = ""</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "12.00" });
+  await ask("browser_snapshot");
+  await ask("browser_hide_overlay");
+  expect(await evaluate("saved")).toBe("12.00");
+});
+
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {
   const { ask, port, connect, manager, pushAgentMode } = await onForm();
   await ask("browser_show_overlay");

@@ -39,7 +39,10 @@ const WAIT_PAUSE_MS = 100;
 export async function runBrowserTool(manager: BrowserModeManager, call: BrowserToolCall): Promise<unknown> {
   throwIfCancelled(call.signal);
   // The end of a run must not bring back a browser that the person has closed.
-  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) return manager.setTargetIdle(call.target);
+  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) {
+    manager.setTargetIdle(call.target);
+    return (await manager.getCdpBrowser(call.target))?.leaveFields();
+  }
   const hasLaunched = await manager.ensureRunning(call.target);
   throwIfCancelled(call.signal);
   const browser = await reachBrowser(manager, call.target).catch((cause) => {

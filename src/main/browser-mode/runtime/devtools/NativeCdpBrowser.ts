@@ -254,6 +254,12 @@ export class NativeCdpBrowser {
     return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
   }
 
+  /** What the agent has filled in last: many pages save a field only once it is left. */
+  async leaveFields(): Promise<void> {
+    const leave = (pageId: string) => this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
+    await Promise.all(this.awakePages.ids().map(leave));
+  }
+
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */
   async elementPoint(pageId: string, elementIndex: number): Promise<Point> {
     const aim = readRecord(AimAnswer, await this.evaluate(pageId, pageActionScript("aimAtElement", elementIndex)));
