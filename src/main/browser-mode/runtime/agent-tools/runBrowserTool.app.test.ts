@@ -869,6 +869,16 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
   expect(await evaluate(done)).toEqual([true, "late", true]);
 });
 
+test("a choice that a page draws itself is told by its label and with what is chosen", async () => {
+  const { ask } = await onForm(`<i id="rate">Rate</i><div role="combobox" id="all" aria-labelledby="rate all">All</div>
+    <button role="combobox" aria-label="Carrier">UPS</button>`);
+  const elements = [
+    { name: "Rate", value: "All" },
+    { name: "Carrier", value: "UPS" },
+  ];
+  expect(await ask("browser_snapshot")).toMatchObject({ elements });
+});
+
 test("one of the suggestions that a page draws itself can be chosen", async () => {
   const { ask, evaluate } =
     await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
