@@ -1,3 +1,4 @@
+import type { RequestListener } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
@@ -573,6 +574,21 @@ test("a field that holds another text once it is left is told with the next text
   expect(await type(1, "21")).toEqual({ value: "21" });
 });
 
+test("a look waits for what the page fetches because of a click or a searched text", async () => {
+  for (const path of ["30 days", "tea"]) {
+    const answer: RequestListener = (_request, response) => void setTimeout(() => response.end(`of ${path}`), 700);
+    sites.serve(`https://shop.test/${encodeURIComponent(path)}`, answer);
+  }
+  const { ask } = await onForm(`<p id="shown">of 7 days</p><button onclick="show('30 days')">30 days</button>
+    <input oninput="clearTimeout(last); last = setTimeout(show, 300, this.value)">
+    <script>last = 0; show = async (what) => { shown.textContent = await (await fetch(what)).text() }</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await ask("browser_get_text")).toContain("of 30 days");
+  await ask("browser_type", { elementIndex: 1, text: "tea" });
+  expect(await ask("browser_get_text")).toContain("of tea");
+});
+
 test("a button is clicked though it moves up as its field is left, and a message goes", async () => {
   const { ask, evaluate } =
     await onForm(`<input id="field" onblur="message.remove()"><p id="message">A title is needed</p>
@@ -853,6 +869,16 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
   expect(await evaluate(done)).toEqual([true, "late", true]);
 });
 
+test("a choice that a page draws itself is told by its label and with what is chosen", async () => {
+  const { ask } = await onForm(`<i id="rate">Rate</i><div role="combobox" id="all" aria-labelledby="rate all">All</div>
+    <button role="combobox" aria-label="Carrier">UPS</button>`);
+  const elements = [
+    { name: "Rate", value: "All" },
+    { name: "Carrier", value: "UPS" },
+  ];
+  expect(await ask("browser_snapshot")).toMatchObject({ elements });
+});
+
 test("one of the suggestions that a page draws itself can be chosen", async () => {
   const { ask, evaluate } =
     await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
@@ -949,6 +975,15 @@ test("a store that is still launching is unavailable, though its browser answers
   vi.spyOn(manager.stores, "load").mockReturnValue(new Promise(() => {}));
   void manager.openRuntime(store);
   await expect(ask("browser_tabs", {}, store)).rejects.toThrow("CDP_UNAVAILABLE");
+});
+
+test("what was typed last is saved by a page that waits for its field to be left", async () => {
+  const { ask, evaluate } = await onForm(`<input value="9.90" onblur="saved = this.value"><script>saved = ""</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "12.00" });
+  await ask("browser_snapshot");
+  await ask("browser_hide_overlay");
+  expect(await evaluate("saved")).toBe("12.00");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

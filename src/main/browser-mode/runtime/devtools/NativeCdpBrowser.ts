@@ -29,6 +29,7 @@ import {
   type RequestHandler,
 } from "./pages/interceptors.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
+import { PageRequests } from "./pages/PageRequests.ts";
 import {
   AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
@@ -84,6 +85,7 @@ const SIZE_PAUSE_MS = 50;
 export class NativeCdpBrowser {
   readonly dialogs: PageDialogs;
   readonly awakePages: AwakePages;
+  readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
   /** While a page opens something by itself. */
@@ -110,6 +112,7 @@ export class NativeCdpBrowser {
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
     this.awakePages = new AwakePages(connection);
+    this.requests = new PageRequests(connection);
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
@@ -249,6 +252,12 @@ export class NativeCdpBrowser {
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
     return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+  }
+
+  /** What the agent has filled in last: many pages save a field only once it is left. */
+  async leaveFields(): Promise<void> {
+    const leave = (pageId: string) => this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
+    await Promise.all(this.awakePages.ids().map(leave));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

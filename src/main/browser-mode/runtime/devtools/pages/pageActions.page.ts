@@ -30,6 +30,12 @@ export default {
 
   holdsTypedText: personHasTyped,
 
+  leaveField() {
+    const { activeElement } = document;
+    const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && !personHasTyped();
+    if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
+  },
+
   opensTabAt({ x, y }) {
     const link = document.elementFromPoint(x, y)?.closest<HTMLAnchorElement>("a[href]");
     const target = link?.target || document.querySelector<HTMLBaseElement>("base[target]")?.target;
