@@ -62,6 +62,14 @@ test("the tools read a page, act in it, and are counted", async () => {
   expect(track.mock.lastCall?.[1].properties).toMatchObject({ tool_name: "browser_get_downloads" });
 });
 
+test("a page's text has each row of a table as one, with a tab for an empty cell, too", async () => {
+  const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join("")}</tr>`;
+  const rows = [row("#1", "Lee", "12.90", ""), row("", "Bo", "", "48.00"), row("#3", "Lee", "", "")];
+  const { ask } = await onForm(`<p>Orders</p><table>${rows.join("")}</table><p>End</p>`);
+  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
+  expect(text).toContain("Orders\n#1\tLee\t12.90\t\n\tBo\t\t48.00\n#3\tLee\t\t\nEnd");
+});
+
 test("the current tab follows new, switched and closed tabs", async () => {
   const { ask } = await onForm();
   await ask("browser_new_tab", { url: "https://shop.test/second" });

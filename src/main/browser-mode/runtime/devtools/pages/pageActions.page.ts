@@ -8,6 +8,7 @@ import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight, sends } from "./Sight.page.ts";
 import { scrollByScreen } from "./scrolling.page.ts";
+import { textOfPage } from "./textOfPage.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
@@ -144,8 +145,7 @@ export default {
   scrollByScreen,
 
   visibleText(maxLength) {
-    // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-    return (document.body?.innerText ?? "").slice(0, maxLength ?? undefined);
+    return textOfPage().slice(0, maxLength ?? undefined);
   },
 } satisfies PageActions;
 
