@@ -584,14 +584,15 @@ test("a button is clicked though it moves up as its field is left, and a message
 });
 
 test.each([
-  ["left", "draw()"],
-  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)"],
-])("a filter that works once its field is %s brings no other order under the press", async (_, filter) => {
+  ["left", "draw()", ""],
+  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)", ""],
+  ["left, while a row is open,", "draw()", "<i>Weight</i> <i>Carrier</i> <i>Note</i>"],
+])("a filter that works once its field is %s brings no other order under the press", async (_, filter, details) => {
   const { ask, evaluate } = await onForm(`<input id="least" onchange="${filter}"><div id="list"></div><script>
     did = [];
     (draw = () => [20, 150, 300].filter((sum) => sum >= least.value).forEach((sum, place) => {
       const row = list.children[place] ?? list.appendChild(document.createElement("p"));
-      row.innerHTML ||= "<span></span> <button>Refund</button>";
+      row.innerHTML ||= "<span></span> " + (place === 1 ? "${details}" : "") + " <button>Refund</button>";
       row.firstChild.textContent = sum;
       row.lastChild.onclick = () => did.push(sum);
     }))();
