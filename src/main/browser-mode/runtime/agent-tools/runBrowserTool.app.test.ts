@@ -854,6 +854,18 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
   expect(await evaluate(done)).toEqual([true, "late", true]);
 });
 
+test("a tick without a size is clicked on the little that its label says beside a field, a link or nothing", async () => {
+  const { ask, evaluate } = await onForm(`<style>[type=checkbox] { position: absolute; width: 0; height: 0 }</style>
+    <label>☐<input type="checkbox"><select style="width: 600px"><option>Every Monday</select></label>
+    <label><a>☐ Express</a><input type="checkbox"></label>
+    <label>☐<input type="checkbox" style="zoom: 1.5; width: 1px; height: 1px; clip: rect(0 0 0 0)"></label>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { role, index: elementIndex } of elements) {
+    if (role === "checkbox") await ask("browser_click", { elementIndex });
+  }
+  expect(await evaluate("document.querySelectorAll(':checked:not(option)').length")).toBe(3);
+});
+
 test("one of the suggestions that a page draws itself can be chosen", async () => {
   const { ask, evaluate } =
     await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
