@@ -608,14 +608,15 @@ test("a button is clicked though it moves up as its field is left, and a message
 });
 
 test.each([
-  ["left", "draw()"],
-  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)"],
-])("a filter that works once its field is %s brings no other order under the press", async (_, filter) => {
+  ["left", "draw()", ""],
+  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)", ""],
+  ["left, while a row is open,", "draw()", "<i>Weight</i> <i>Carrier</i> <i>Note</i>"],
+])("a filter that works once its field is %s brings no other order under the press", async (_, filter, details) => {
   const { ask, evaluate } = await onForm(`<input id="least" onchange="${filter}"><div id="list"></div><script>
     did = [];
     (draw = () => [20, 150, 300].filter((sum) => sum >= least.value).forEach((sum, place) => {
       const row = list.children[place] ?? list.appendChild(document.createElement("p"));
-      row.innerHTML ||= "<span></span> <button>Refund</button>";
+      row.innerHTML ||= "<span></span> " + (place === 1 ? "${details}" : "") + " <button>Refund</button>";
       row.firstChild.textContent = sum;
       row.lastChild.onclick = () => did.push(sum);
     }))();
@@ -885,6 +886,18 @@ test("a choice that a page draws itself is told by its label and with what is ch
     { name: "Carrier", value: "UPS" },
   ];
   expect(await ask("browser_snapshot")).toMatchObject({ elements });
+});
+
+test("a tick without a size is clicked on the little that its label says beside a field, a link or nothing", async () => {
+  const { ask, evaluate } = await onForm(`<style>[type=checkbox] { position: absolute; width: 0; height: 0 }</style>
+    <label>☐<input type="checkbox"><select style="width: 600px"><option>Every Monday</select></label>
+    <label><a>☐ Express</a><input type="checkbox"></label>
+    <label>☐<input type="checkbox" style="zoom: 1.5; width: 1px; height: 1px; clip: rect(0 0 0 0)"></label>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { role, index: elementIndex } of elements) {
+    if (role === "checkbox") await ask("browser_click", { elementIndex });
+  }
+  expect(await evaluate("document.querySelectorAll(':checked:not(option)').length")).toBe(3);
 });
 
 test("one of the suggestions that a page draws itself can be chosen", async () => {
