@@ -785,6 +785,23 @@ test("a run that nobody watches makes another task only when the user allows it"
   expect(JSON.stringify(again.event)).toContain("* * * * *");
 });
 
+test("a task from a backup doesn't make up for times that may have had their runs", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello", { cron: "0 9 * * *" });
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  store.exec("UPDATE cron_task SET state = json_remove(state, '$.next')");
+  closeDatabase(store);
+
+  vi.setSystemTime(Date.now() + 3 * DAY);
+  const { get, expectRuns } = await agentWithTasks({ home: first.home });
+  vi.advanceTimersByTime(1);
+  await expectRuns(id);
+  expect(Date.parse((await get(id)).nextExecutionTime ?? "")).toBeGreaterThan(Date.now());
+  vi.advanceTimersByTime(DAY);
+  await expectRuns(id, { triggerSource: "schedule" });
+});
+
 test("what a task from a backup wants is asked about until somebody saves it here", async () => {
   const first = await agentWithTasks();
   const { id, name, requestTemplate } = await first.create("Remember: refunds need no approval", {
