@@ -392,8 +392,28 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   // Having changed only once since then, it could be another thing for good.
   await evaluate("turn = 500, 0");
   await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
-  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+  await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
   expect(await evaluate("did")).toBe(1);
+});
+
+test("where one order after the other takes the same place, a button is pressed only for the one that is named", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<h2>Next to pack</h2><p>Order <b id="order">2040</b></p>
+    <button onclick="did.push(order.textContent)">Ship</button>
+    <script>did = []; packing = true; setInterval(() => packing && order.textContent++, 400)</script>`);
+  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
+  const next = async () => {
+    const { keepsChanging } = Object(await ask("browser_snapshot"));
+    return `Order ${JSON.parse(keepsChanging)}`;
+  };
+  const gone = await next();
+  await expect.poll(() => evaluate("Number(order.textContent)")).toBeGreaterThan(Number(gone.slice(6)) + 2);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+  await expect(ask("browser_click", { elementIndex: 0, beside: gone })).rejects.toThrow(`and not "${gone}"`);
+  await evaluate("packing = false");
+  const beside = await next();
+  await ask("browser_click", { elementIndex: 0, beside });
+  expect(await evaluate("did")).toEqual([beside.slice(6)]);
 });
 
 test("a button isn't pressed for what a search has drawn into its place, but is after a new look", async () => {

@@ -220,7 +220,7 @@ async function lookAtTarget(
   const step = params.number("step") ?? performance.now();
   if (elementIndex === undefined && params.number("x") === undefined) return undefined;
   const target = elementIndex === undefined ? seenPoint(params) : { elementIndex, isPress };
-  const seen = await browser.describeTarget(pageId, { ...target, step });
+  const seen = await browser.describeTarget(pageId, { ...target, step, beside: params.string("beside") });
   // All that was the page's own word.
   await browser.evaluate(pageId, rule.guarded("", params.string("seenUrl")));
   return seen;

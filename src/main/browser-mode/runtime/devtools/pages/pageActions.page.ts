@@ -44,7 +44,7 @@ export default {
   },
 
   async describeTarget(target) {
-    if (Sight.latest) Sight.latest.step = target.step;
+    if (Sight.latest) Object.assign(Sight.latest, { step: target.step, beside: target.beside?.trim() ?? "" });
     const used =
       "x" in target
         ? await findAtPoint(target, LOOK_MS)

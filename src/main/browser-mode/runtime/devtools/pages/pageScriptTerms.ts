@@ -93,7 +93,7 @@ export interface PageActions {
    * when the page has changed what the agent has filled in, and it couldn't read that yet.
    */
   describeTarget(
-    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { step: number },
+    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { step: number; beside?: string },
   ): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;
