@@ -1,5 +1,6 @@
 import { unescape as decodeCodes } from "node:querystring";
 import {
+  type ApprovalPreviewItem,
   type ChatMessage,
   check,
   isPlainObject,
@@ -110,6 +111,22 @@ export class SessionSources {
   hasSeenFile(path: string, modifiedAt: string, then: string): boolean {
     return this.#read().ownCalls.some(
       ({ toolName, endedAt, seenFiles }) => seenFiles[path] === modifiedAt && (toolName !== "read" || endedAt <= then),
+    );
+  }
+
+  /** What has written files. Sub-agents that work side by side don't run each other's. */
+  get writingCalls(): PastCall[] {
+    const { calls, ownCalls } = this.#read();
+    const { parent, createdAt } = this.session;
+    const known = parent ? [...calls.filter(({ endedAt }) => endedAt <= createdAt), ...ownCalls] : calls;
+    return known.filter(({ toolName, ok }) => ok && ["write", "edit"].includes(toolName));
+  }
+
+  /** On a card that the user had allowed by then. */
+  hasShown({ itemKey, itemValue }: ApprovalPreviewItem, then: string): boolean {
+    const earlier = this.#read().calls.filter(({ hasRun, endedAt }) => hasRun && endedAt <= then);
+    return earlier.some(({ shownItems }) =>
+      shownItems.some((it) => it.itemKey === itemKey && it.itemValue === itemValue),
     );
   }
 
