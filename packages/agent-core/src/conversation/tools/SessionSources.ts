@@ -114,20 +114,20 @@ export class SessionSources {
     );
   }
 
-  /** What has written files. Sub-agents that work side by side don't run each other's. */
+  /** What may have written files without being shown. Sub-agents that work side by side don't run each other's. */
   get writingCalls(): PastCall[] {
     const { calls, ownCalls } = this.#read();
     const { parent, createdAt } = this.session;
     const known = parent ? [...calls.filter(({ endedAt }) => endedAt <= createdAt), ...ownCalls] : calls;
-    return known.filter(({ toolName, ok }) => ok && ["write", "edit"].includes(toolName));
+    return known.filter(({ toolName, ok, hasRun, isAllowed }) =>
+      toolName === "exec" ? hasRun && !isAllowed : ok && ["write", "edit"].includes(toolName),
+    );
   }
 
-  /** On a card that the user had allowed by then. */
-  hasShown({ itemKey, itemValue }: ApprovalPreviewItem, then: string): boolean {
-    const earlier = this.#read().calls.filter(({ hasRun, endedAt }) => hasRun && endedAt <= then);
-    return earlier.some(({ shownItems }) =>
-      shownItems.some((it) => it.itemKey === itemKey && it.itemValue === itemValue),
-    );
+  /** On a card that the user has allowed. */
+  hasShown({ itemKey, itemValue }: ApprovalPreviewItem): boolean {
+    const shown = this.#read().calls.flatMap(({ shownItems }) => shownItems);
+    return shown.some((it) => it.itemKey === itemKey && it.itemValue === itemValue);
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
