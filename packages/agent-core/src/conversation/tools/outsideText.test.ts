@@ -423,7 +423,9 @@ test("a command asks for what the session's setting says, until the user allows 
   const { window } = await signedInAgent({ model: modelInRounds([...commands, answer("Done")]) });
   const first = await window.run("Count", { authorizationPreference: "auto_execute" });
   // The first one's output is text from outside.
-  expect(first.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 2" }] }] }] });
+  expect(first.event).toMatchObject({
+    cards: [{ content: [{ targetItemList: ["echo 2", "echo 1"].map((itemValue) => ({ itemValue })) }] }],
+  });
   const last = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
   expect(last.event.type).not.toBe("WAITING_REQUESTED");
   expect((await window.run("Count again", { sessionId: first.sessionId })).event.type).toBe("WAITING_REQUESTED");
@@ -448,7 +450,9 @@ test.each<[string, (origin: string) => ModelChunk]>([
     const fields = { ...attached, authorizationPreference: "auto_execute" as const };
     const first = await window.run(`Every morning, count the orders. Read ${origin}`, fields);
     const next = await window.answer(first, [{ cardId: cardOf(first)?.id ?? "", actionId: "allow_commands" }]);
-    expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{ itemValue: "echo 3" }] }] }] });
+    expect(next.event).toMatchObject({
+      cards: [{ content: [{ targetItemList: ["echo 3", "echo 2"].map((itemValue) => ({ itemValue })) }] }],
+    });
     const tasks = await window.control("cronTask", "list", {});
     expect(tasks).toMatchObject({ data: { items: [{ name: "count the orders" }] } });
   },
