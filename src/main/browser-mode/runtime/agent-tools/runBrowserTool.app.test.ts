@@ -70,6 +70,17 @@ test("a page's text has each row of a table as one, with a tab for an empty cell
   expect(text).toContain("Orders\n#1\tLee\t12.90\t\n\tBo\t\t48.00\n#3\tLee\t\t\nEnd");
 });
 
+test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
+  const plain = "<tr><td>#1</td><td>15</td></tr><tr><td></td><td>Bo</td></tr>";
+  const { ask } = await onForm(`<table>${plain}<tr><td><div>5</div></td><td></td></tr></table><script>
+    const row = document.querySelector("table").insertRow();
+    row.innerHTML = "<td><div>#4</div></td><td><div>48.00</div></td>";
+    row.append(Object.assign(document.createElement("div"), { textContent: "Refunded" }));
+  </script>`);
+  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
+  expect(text).toContain("#1\t15\n\tBo\n5\t\n#4\n\t\n48.00\n\t\nRefunded");
+});
+
 test("the current tab follows new, switched and closed tabs", async () => {
   const { ask } = await onForm();
   await ask("browser_new_tab", { url: "https://shop.test/second" });

@@ -281,6 +281,13 @@ test("an order table keeps its columns when its cells hold blocks, which browser
   expect(payload().text).toBe("Orders\n#1\tLee\nAnn\t12.90\t\n#2\tBo\t\t48.00\n2 orders");
 });
 
+test("what was typed into a copied table's fields stays, though its HTML lacks that", async () => {
+  const { payload } = showComposer();
+  const html = '<table><tr><td><div>A-1</div></td><td><input value="5"></td><td><div>Red</div></td></tr></table>';
+  await paste({ text: "A-1\n77\nRed", html });
+  expect(payload().text).toBe("A-1\n77\nRed");
+});
+
 test("a pasted link opens only with Ctrl or Cmd", async () => {
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   onTestFinished(() => open.mockRestore());

@@ -1,4 +1,5 @@
 const isShown = (element: Element) => element.getClientRects().length > 0;
+const lettersOf = (text: string) => text.replace(/\s+/g, "");
 
 /**
  * What a reader sees. Most shops put a block into each cell, and the browser writes such a cell on a line of its own, an
@@ -7,16 +8,20 @@ const isShown = (element: Element) => element.getClientRects().length > 0;
 export function textOfPage(): string {
   // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
   const textOf = (element: HTMLElement) => element.innerText.replace(/^\n+|\n+$/g, "");
-  const text = document.body ? textOf(document.body) : "";
+  const text = document.body ? `\n${textOf(document.body)}\n` : "";
   const pieces: string[] = [];
   let end = 0;
   for (const row of document.querySelectorAll("tr")) {
-    if (!isShown(row) || row.querySelector("table")) continue;
+    const shown = Array.from(row.querySelectorAll<HTMLElement>("td, th")).filter(isShown);
+    if (shown.length === 0 || row.querySelector("table")) continue;
     const written = textOf(row);
-    const start = written.includes("\t") && written.includes("\n") ? text.indexOf(written, end) : -1;
-    if (start < 0) continue;
-    pieces.push(text.slice(end, start), Array.from(row.cells).filter(isShown).map(textOf).join("\t"));
+    const cells = shown.map(textOf).join("\t");
+    // A row can hold more than its cells.
+    if (!written.trim() || lettersOf(written) !== lettersOf(cells)) continue;
+    const start = text.indexOf(`\n${written}\n`, end) + 1;
+    if (start === 0) continue;
+    pieces.push(text.slice(end, start), cells);
     end = start + written.length;
   }
-  return pieces.join("") + text.slice(end);
+  return (pieces.join("") + text.slice(end)).slice(1, -1);
 }

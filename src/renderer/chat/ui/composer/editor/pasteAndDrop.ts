@@ -1,11 +1,11 @@
 import { Fragment, type Mark, Slice } from "@tiptap/pm/model";
 import type { EditorProps, EditorView } from "@tiptap/pm/view";
 import { isEqual } from "es-toolkit";
+import { textWithCells } from "../../../../ui-kit/textWithCells.ts";
 import { givesNoOrders } from "../../givesNoOrders.ts";
 import type { AttachmentList } from "../attachments/AttachmentList.ts";
 import { HandedIn, isHandedIn } from "./HandedIn.ts";
 import { paragraphsOf } from "./sentences.ts";
-import { textWithCells } from "./textWithCells.ts";
 
 type DomHandlers = NonNullable<EditorProps["handleDOMEvents"]>;
 
