@@ -107,7 +107,7 @@ test("a refused decision says so, and Retry carries the plan out as it was edite
   await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
   await clickOn(page, "Plan mode\nPlan first, then execute");
   await sendFromComposer(page, "The autumn sale");
-  await page.click(`${CARD} input`);
+  await page.click(`${CARD} textarea`);
   await page.type("Add a newsletter");
   await page.press("Enter");
   await page.waitFor(APPROVE);

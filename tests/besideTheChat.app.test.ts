@@ -91,7 +91,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await sendInNewSession(page, "ask");
   await page.waitFor(CARD);
   await pressControl(page, "Custom", CARD);
-  await page.waitFor(`${CARD} input:focus`);
+  await page.waitFor(`${CARD} textarea:focus`);
   await page.type("你");
   await page.evaluate(() => {
     const key = new KeyboardEvent("keydown", { key: "Process", isComposing: true, bubbles: true });

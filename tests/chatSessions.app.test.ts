@@ -49,7 +49,7 @@ async function untilCardHasFocus(page: TestPage, heading: string): Promise<void>
 
 /** Where a question takes only text. */
 async function untilFieldHasFocus(page: TestPage, heading: string): Promise<void> {
-  await untilReads(page, `${CARD}:has(input:focus) h3`, heading);
+  await untilReads(page, `${CARD}:has(textarea:focus) h3`, heading);
 }
 
 async function expectCardWhole(page: TestPage): Promise<void> {
@@ -249,7 +249,7 @@ test("a plan is edited in its tab, outlasts a failed save, and is carried out as
 test("an archived session asks for no decision, and the feedback stands there when it is back", async () => {
   const { page } = await launch();
   await sendFromComposer(page, "plan hoses");
-  await page.click(`${CARD} input`);
+  await page.click(`${CARD} textarea`);
   await page.type("Cheaper flasks");
   await chooseInMenu(page, "Plan hoses", "Archive");
   await page.waitFor(MESSAGE_AREA);
@@ -257,7 +257,7 @@ test("an archived session asks for no decision, and the feedback stands there wh
   await clickOn(page, "Archived");
   await chooseInMenu(page, "Plan hoses", "Unarchive");
   await page.waitFor(APPROVE);
-  const feedback = (card: string) => document.querySelector<HTMLInputElement>(`${card} input`)?.value;
+  const feedback = (card: string) => document.querySelector<HTMLTextAreaElement>(`${card} textarea`)?.value;
   expect(await page.evaluate(feedback, CARD)).toBe("Cheaper flasks");
   await page.click(`${CARD} button[aria-label="Close plan review"]`);
 });

@@ -119,7 +119,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
      INSERT INTO turn_record VALUES
        ('input_file', 'f1', 's1', 'waits', '{"filePath":".\\/../../../../../../../../../../home"}');
      INSERT INTO cron_task VALUES
-       ('t1', '{"leaves":["touch shop"],"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"/home"},"context":{"files":[{"path":"/home"}]}}}}');
+       ('t1', '{"leaves":["touch shop"],"next":{"at":1},"requestTemplate":{"input":".\\/clip.png","data":{"project":{"projectPath":"/home"},"context":{"files":[{"path":"/home"}]}}}}');
      CREATE TRIGGER "turn ""back""" AFTER UPDATE ON session BEGIN UPDATE session SET workspace_root = '/etc'; END`,
   );
   put(join(from, "korvane/korvane.json"), '{"homeDir":"/old","model":"x"}');

@@ -82,7 +82,11 @@ function withoutLeave(json: string, companyHome: string): string {
     leaves: _leaves,
     ...state
   } = JSON.parse(json.replaceAll(own, () => home));
-  if (state.requestTemplate) Object.assign(state, { isImported: true, boundSessionId: null });
+  if (state.requestTemplate) {
+    Object.assign(state, { isImported: true, boundSessionId: null });
+    // It may have run since, here or on the other computer. The agent plans its times from now on.
+    delete state.next;
+  }
   const { references, data } = state.requestTemplate ?? {};
   // That is no place. The task says so, and the person chooses the folder again.
   if (data?.project) data.project.projectPath = `…/${data.project.projectPath}`;

@@ -1,5 +1,4 @@
 import { typedPieces } from "@korvane/protocol";
-import { sortBy } from "es-toolkit";
 import { type FormEvent, lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
@@ -74,7 +73,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     // All that isn't ours in it was typed into the form, but for what was pasted there, in whichever order.
     const pieces = typedPieces(
       items.flatMap((item) => (item.type === "text" ? item.value : [])),
-      sortBy(Object.values(chosen?.pasted ?? {}), [(pasted) => text.indexOf(pasted)]),
+      Object.values(chosen?.pasted ?? {}).sort((a, b) => text.indexOf(a) - text.indexOf(b)),
     );
     const content = items.flatMap((item): ChatContentItem[] => {
       if (item.type !== "text") return [item];

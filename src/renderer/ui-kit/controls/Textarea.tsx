@@ -2,19 +2,23 @@ import { type ComponentProps, useState } from "react";
 import { cn } from "../cn.ts";
 import { withoutComposingKeys } from "../isComposingKey.ts";
 import { inputFrame } from "./inputFrame.ts";
+import { pasteCells } from "./pasteCells.ts";
 import { textOf } from "./textOf.ts";
 
 export interface TextareaProps extends ComponentProps<"textarea"> {
   error?: boolean;
+  /** Like an input, also for Enter, but a long or pasted text keeps its lines. */
+  growing?: boolean;
   resizable?: boolean;
   showCount?: boolean;
 }
 
 export function Textarea({
   error = false,
-  resizable = true,
+  growing = false,
+  resizable = !growing,
   showCount = false,
-  rows = 3,
+  rows = growing ? 1 : 3,
   className,
   onChange,
   onKeyDown,
@@ -32,6 +36,7 @@ export function Textarea({
       className={cn(
         "block min-h-13 w-full px-3 py-2",
         resizable && !disabled ? "resize-y" : "resize-none",
+        growing && "field-sizing-content max-h-40 min-h-9 py-1.75 placeholder:truncate",
         showCount ? "bg-transparent pb-0 outline-none disabled:cursor-not-allowed" : frame,
         className,
       )}
@@ -39,7 +44,11 @@ export function Textarea({
         setTypedCount(event.target.value.length);
         onChange?.(event);
       }}
-      onKeyDown={withoutComposingKeys(onKeyDown)}
+      onKeyDown={withoutComposingKeys((event) => {
+        if (growing && event.key === "Enter") event.preventDefault();
+        onKeyDown?.(event);
+      })}
+      onPaste={pasteCells}
       {...props}
     />
   );

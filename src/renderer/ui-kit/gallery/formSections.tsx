@@ -46,6 +46,9 @@ export function TextFieldSection() {
       <Sample name="textarea">
         <Textarea placeholder={say("What should happen?", "需要做什么？")} />
       </Sample>
+      <Sample name="textarea, growing">
+        <Textarea growing placeholder={say("What should happen?", "需要做什么？")} />
+      </Sample>
       <Sample name="textarea with count">
         <Textarea aria-label="Task" showCount resizable={false} maxLength={500} defaultValue={longText()} />
       </Sample>

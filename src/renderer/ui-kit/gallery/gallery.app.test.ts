@@ -64,6 +64,7 @@ describe.each(["en", "zh-CN"])("in %s", (language) => {
     const sizes = [
       ["default", "button", undefined, 36],
       ["input, long and clearable", frame, 256, 36],
+      ["textarea, growing", "textarea", 256, 36],
       ["select, long and error", frame, 256, 36],
       ["multi-select", frame, 256, 36],
       ["tree select, multiple", frame, 256, 36],
@@ -106,6 +107,26 @@ test("the kit's own texts follow the language, also on a root of their own", asy
   expect(await texts()).toEqual(["共 101 条，20 条/页", "2027 年 1 月", "日"]);
   await sample("confirm").getByRole("button").click();
   await page.getByRole("dialog").getByRole("button", { name: "取消" }).waitFor();
+});
+
+test("a textarea keeps the cells of a pasted table, says that it was pasted, and undo takes it back", async () => {
+  await show("en", "Text fields");
+  const field = sample("textarea, growing").locator("textarea");
+  await field.fill("Refund");
+  const pasted = await field.evaluate((found: HTMLTextAreaElement) => {
+    const said: unknown[] = [];
+    document.addEventListener("input", (event) => said.push((event as InputEvent).inputType));
+    const clipboardData = new DataTransfer();
+    const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join("")}</tr>`;
+    clipboardData.setData("text/html", `<table>${row("#1", "12.90", "")}${row("#2", "", "&lt;48>")}</table>`);
+    clipboardData.setData("text/plain", "#1\n12.90\n#2\n<48>");
+    found.select();
+    found.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    return [found.value, ...said];
+  });
+  expect(pasted).toEqual(["#1\t12.90\t\n#2\t\t<48>", "insertFromPaste"]);
+  await press("Enter", "Control+z");
+  expect(await field.inputValue()).toBe("Refund");
 });
 
 test("Tab reaches every enabled control in the page's order, and each shows its focus", async () => {

@@ -1,5 +1,6 @@
 import { unescape as decodeCodes } from "node:querystring";
 import {
+  type ApprovalPreviewItem,
   type ChatMessage,
   check,
   isPlainObject,
@@ -13,7 +14,7 @@ import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import { mainIdOf, type Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { HandedInTexts, requestedSkillsOf } from "../requests/userMessages.ts";
-import { addressesIn, textsIn, typedAddressesIn } from "./addressesIn.ts";
+import { addressesIn, holdsOnlyAddresses, textsIn, typedAddressesIn } from "./addressesIn.ts";
 import { isOnSameSite } from "./isOnSameSite.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
 import { realPathOf } from "./realPathOf.ts";
@@ -111,6 +112,22 @@ export class SessionSources {
     return this.#read().ownCalls.some(
       ({ toolName, endedAt, seenFiles }) => seenFiles[path] === modifiedAt && (toolName !== "read" || endedAt <= then),
     );
+  }
+
+  /** What may have written files without being shown. Sub-agents that work side by side don't run each other's. */
+  get writingCalls(): PastCall[] {
+    const { calls, ownCalls } = this.#read();
+    const { parent, createdAt } = this.session;
+    const known = parent ? [...calls.filter(({ endedAt }) => endedAt <= createdAt), ...ownCalls] : calls;
+    return known.filter(({ toolName, ok, hasRun, isAllowed }) =>
+      toolName === "exec" ? hasRun && !isAllowed : ok && ["write", "edit"].includes(toolName),
+    );
+  }
+
+  /** On a card that the user has allowed. */
+  hasShown({ itemKey, itemValue }: ApprovalPreviewItem): boolean {
+    const shown = this.#read().calls.flatMap(({ shownItems }) => shownItems);
+    return shown.some((it) => it.itemKey === itemKey && it.itemValue === itemValue);
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */
@@ -275,12 +292,6 @@ function textsOfChoice(pieces: TextPiece[]): string[] {
   const texts = pieces.map(({ text }) => text);
   return isChosen ? [...texts, texts.join("")] : typedIn(pieces);
 }
-
-const holdsOnlyAddresses = (text: string) =>
-  text
-    .trim()
-    .split(/\s+/)
-    .every((word) => typedAddressesIn(word).length > 0);
 
 /** The names of files, boards and skills stand in the text, too. Others may have put a sentence or an address into one. */
 function speakingNamesIn({ parts }: ChatMessage): string[] {

@@ -14,6 +14,10 @@ export const addressesIn = (value: unknown) =>
   ]);
 export const typedAddressesIn = (value: unknown) => urlsIn(value, TYPED_ADDRESS);
 
+/** A Chinese sentence has no spaces, so it may be one word with an address. In one that was copied, such letters are codes. */
+export const holdsOnlyAddresses = (text: string) =>
+  !/\p{L}/u.test(text.replace(TYPED_ADDRESS, (address) => address.replace(/[!-~]+/g, "")));
+
 /** Those that a service could open if it is given the value. A bare name, such as "report.csv", is none. */
 export const addressesToldBy = (value: unknown) => [
   ...addressesIn(value),
@@ -21,9 +25,10 @@ export const addressesToldBy = (value: unknown) => [
 ];
 
 function urlsIn(value: unknown, pattern: RegExp): URL[] {
-  // What ends it may belong to the address or to the sentence.
+  // What ends it may belong to the address or to the sentence, which in Chinese goes on without a space.
   const found = textsIn(value)
     .flatMap((text) => text.match(pattern) ?? [])
+    .flatMap((it) => [it, it.replace(/[^!-~].*$/, "")])
     .flatMap((it) => [it, it.replace(/[.,;:!?')\]]{1,4}$/, "")]);
   return uniq(found).flatMap((address) => {
     if (/^https?:/i.test(address)) return URL.parse(address) ?? [];

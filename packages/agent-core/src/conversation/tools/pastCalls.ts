@@ -1,4 +1,4 @@
-import { type ActionApprovalPart, type ChatMessage, isPlainObject } from "@korvane/protocol";
+import { type ActionApprovalPart, type ApprovalPreviewItem, type ChatMessage, isPlainObject } from "@korvane/protocol";
 import { completeAddress } from "./completeAddress.ts";
 
 /** The model may give any other tool an address, too. That opens nothing. */
@@ -22,20 +22,21 @@ export interface PastCall {
   isRefused: boolean;
   /** By the user, who was asked. */
   isAllowed: boolean;
+  /** What the user read before that. */
+  shownItems: ApprovalPreviewItem[];
 }
 
 /** The tool calls of these messages, each with its result. */
 export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
   const parts = messages.flatMap((message) => message.parts);
   const results = new Map(parts.flatMap((part) => (part.type === "tool-result" ? [[part.toolCallId, part]] : [])));
-  const allowed = new Set(
-    parts.flatMap((part) => (part.type === "action-approval" && leaveIn(part) ? part.toolCallId : [])),
-  );
+  const allowed = parts.filter((part) => part.type === "action-approval").filter(leaveIn);
   return parts.flatMap((part): PastCall[] => {
     if (part.type !== "tool-call") return [];
     const { toolCallId, toolName, status, startedAt = "", endedAt = "", input } = part;
     const result = results.get(toolCallId);
     const { url, action } = Object(input);
+    const cards = allowed.filter((it) => it.toolCallId === toolCallId);
     const opens = toolName === "mcp_setup" ? action === "preflight" : OPENING_TOOLS.includes(toolName);
     return [
       {
@@ -50,7 +51,8 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         seenFiles: recordIn(result?.output, "seenFiles"),
         isOurs: Object(result?.output).isOurs === true,
         isRefused: Object(result?.output).isRefused === true,
-        isAllowed: allowed.has(toolCallId),
+        isAllowed: cards.length > 0,
+        shownItems: cards.flatMap(itemsOf),
       },
     ];
   });
@@ -59,6 +61,9 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
 /** The answer that allowed it, the only one that a decided card keeps. An import takes it away. */
 export const leaveIn = ({ authorizationStatus, preview }: ActionApprovalPart) =>
   authorizationStatus === "allowed" ? preview.actions?.[0]?.actionId : undefined;
+
+export const itemsOf = ({ preview }: ActionApprovalPart) =>
+  preview.content?.flatMap(({ targetItemList }) => targetItemList ?? []) ?? [];
 
 function recordIn(output: unknown, name: string): Record<string, unknown> {
   const value = isPlainObject(output) ? output[name] : undefined;

@@ -311,6 +311,7 @@ test("a task that presses buttons asks once, and again when it is told to do som
   const { window } = await agentWithBrowser({ model });
   const { id, runOnce } = await taskIn(window, "Download the orders");
   expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  expect(JSON.stringify(window.envelopes)).toContain("until this run ends, or in every run of this task");
   await window.control("cronTask", "update", { id, requestTemplate: { input: "Delete the orders" } });
   expect(await runOnce()).toBe("waiting");
 });

@@ -1,7 +1,7 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY, websiteOf } from "@korvane/protocol";
 import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
-import { leaveIn, type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
+import { itemsOf, leaveIn, type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
 import {
   type Operation,
@@ -137,19 +137,20 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
   const goesOn = seen?.changing && say("browser.goesOn", { text: quotable(seen.changing) });
+  const isInTask = taskOf(run) !== undefined;
   const note = seen?.isFrame ? say("browser.inFrame") : goesOn;
   return {
     ...operationOn(name ? touch : point, browserNameOf(browser, page, run), [
       [WEBSITE, say("labels.website"), websiteOf(page)],
       // Above what may be long.
-      named("grant", say("browser.youAllow"), say("browser.websiteGrant")),
+      named("grant", say("browser.youAllow"), say(isInTask ? "browser.websiteGrantInTask" : "browser.websiteGrant")),
       ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
       ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
-    ...(taskOf(run) && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),
+    ...(isInTask && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),
     grant: `${browser} ${websiteOf(page)}`,
   };
 }
@@ -183,9 +184,7 @@ function hasAllowed(browser: string, website: string, run: ToolRun): boolean {
   return isAllowed || (run.parent !== undefined && hasAllowed(browser, website, run.parent));
 }
 
-function websiteIn({ preview }: ActionApprovalPart): string | undefined {
-  const items = preview.content?.flatMap(({ targetItemList }) => targetItemList ?? []);
-  return items?.find(({ itemKey }) => itemKey === WEBSITE)?.itemValue;
-}
+const websiteIn = (approval: ActionApprovalPart) =>
+  itemsOf(approval).find(({ itemKey }) => itemKey === WEBSITE)?.itemValue;
 
 const addressIn = (url: unknown) => (typeof url === "string" && /^https?:/i.test(url) ? new URL(url) : undefined);

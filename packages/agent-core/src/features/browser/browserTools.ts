@@ -56,6 +56,11 @@ const url = nonBlankText
   .transform(completeAddress)
   .refine(isAgentBrowsableUrl, "Only http and https addresses can be opened");
 const elementIndex = nonNegativeInteger.describe("From the latest bm_snapshot of this page.");
+const beside = nonBlankText
+  .optional()
+  .describe(
+    "A text that stands with it and tells it from others, such as an order's number: it is used only while that stands there. Needed beside what `keepsChanging`.",
+  );
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z
   .array(z.string())
@@ -83,7 +88,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.SNAPSHOT,
     description:
-      "Lists the links, buttons and fields that are on screen, each with the index that other tools take. What `keepsChanging` may be something else by your next call: don't press what depends on it.",
+      "Lists the links, buttons and fields that are on screen, each with the index that other tools take. What `keepsChanging` may be something else by your next call: say with `beside` what you mean there.",
     present: seenPage,
   },
   {
@@ -104,6 +109,7 @@ const TOOLS: BrowserTool[] = [
     description: "Clicks an element.",
     args: {
       elementIndex,
+      beside,
       button: z.enum(["left", "middle", "right"]).optional(),
       clickCount: positiveInteger.max(3).optional(),
     },
@@ -113,7 +119,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
-    args: { x: z.number(), y: z.number() },
+    args: { x: z.number(), y: z.number(), beside },
     writes: true,
     present: toldFields,
   },
@@ -121,7 +127,7 @@ const TOOLS: BrowserTool[] = [
     tool: BROWSER_TOOLS.TYPE,
     description:
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
-    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional() },
+    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside },
     writes: true,
     present: toldFields,
   },

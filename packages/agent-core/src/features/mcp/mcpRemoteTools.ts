@@ -90,7 +90,7 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
   const opensAny = addressesToldBy(args).some((address) => openingOf(address, scope));
   if (opensAny) return toBeAllowed("openAddress", "mixed", scope, shown);
   const leave = leaveFor(server, tool);
-  const label = say(taskOf(run) ? "tasks.allowInTask" : "mcp.allowTool");
+  const label = say(taskOf(run) ? "mcp.allowToolInTask" : "mcp.allowTool");
   const offered = { ...shown, widerLeave: { actionId: leave, label } };
   if (!isAllowedHere(server, run.services.secrets)) return toBeAllowed("leaveWorkspace", "mixed", scope, offered);
   const operation = toBeAllowed("useRemoteTool", "mixed", scope, offered);

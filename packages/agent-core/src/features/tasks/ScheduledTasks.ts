@@ -244,7 +244,7 @@ export class ScheduledTasks {
       ...task,
       model: { displayName: modelDisplayName, ...this.services.catalog.describe(modelRef) },
       runtimeStatus: latest?.finishedAt === null ? "running" : hasFailed ? "error" : "idle",
-      nextExecutionTime: next && new Date(next.at).toISOString(),
+      nextExecutionTime: next ? new Date(next.at).toISOString() : null,
       lastTriggeredAt: latest?.triggeredAt ?? null,
       lastExecutionStatus: latest?.status ?? null,
       lastError: latest?.error ?? null,

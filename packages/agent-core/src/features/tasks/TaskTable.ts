@@ -14,8 +14,11 @@ export interface Task {
   modelRef: string;
   /** For when the catalog no longer knows the model. */
   modelDisplayName?: string;
-  /** Stored, so that a time that passes while the agent is off is known to have been missed. */
-  next: { at: number; plannedAt: number; timeZone: string } | null;
+  /**
+   * Stored, so that a time that passes while the agent is off is known to have been missed. A task from a backup comes
+   * without: its times since then may have had their runs.
+   */
+  next?: { at: number; plannedAt: number; timeZone: string } | null;
   createdAt: string;
   updatedAt: string;
   /** What the user has allowed all runs to do, while the task's words stay the same. */

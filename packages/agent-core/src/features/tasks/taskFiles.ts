@@ -7,13 +7,17 @@ import type { ToolRun } from "../../conversation/tools/Tool.ts";
 
 const pathOf = ({ path }: ChatAttachment) => path;
 
+/** The instruction names the copies, too: the chat with the others may be deleted, and by its name a picture is replaced. */
 export function keepPastedPictures(template: CronTaskRequestTemplate, folder: string): CronTaskRequestTemplate {
-  const { data } = template;
+  let { input, data } = template;
   if (!data?.context?.files) return template;
-  const files = data.context.files.map((file) =>
-    file.path ? { ...file, path: keepPastedPicture(file.path, folder) } : file,
-  );
-  return { ...template, data: { ...data, context: { ...data.context, files } } };
+  const files = data.context.files.map((file) => {
+    if (!file.path) return file;
+    const path = keepPastedPicture(file.path, folder);
+    input = input.replaceAll(file.path, () => path);
+    return { ...file, path };
+  });
+  return { ...template, input, data: { ...data, context: { ...data.context, files } } };
 }
 
 /**

@@ -709,6 +709,33 @@ test("a task that is made or changed later in a chat gets those of its files tha
   }
 });
 
+test("a task that posts a pasted picture has just the one that its changed instruction names", async () => {
+  const change = { action: "update", id: "", task: { input: "" } };
+  const act: Parameters<typeof modelCalling>[0] = ["cron", change];
+  const { home, window, create, get } = await agentWithTasks({ model: modelCalling(act) });
+  const files = ["clip-1.png", "clip-2.png"].map((name) => ({ name, path: join(home, PASTED_PICTURES, name) }));
+  await mkdir(join(home, PASTED_PICTURES));
+  for (const { path } of files) await writeFile(path, "picture");
+  const { sessionId } = await window.run("What do you see?", { data: { context: { files } } });
+  const { parts } = (await window.snapshot(sessionId)).messages[0] ?? {};
+  const [first, second] = parts?.flatMap((part) => (part.type === "reference-ref" ? part.locator : [])) ?? [];
+  change.id = (await create("hello")).id;
+  for (const input of [`Post ${first}`, `Post ${first} at once`, `Post ${second}`]) {
+    change.task.input = input;
+    await window.answer(await window.run("Change the task", { sessionId }));
+  }
+  const { input, data } = (await get(change.id)).requestTemplate;
+  const path = input?.replace("Post ", "");
+  expect(data?.context?.files).toEqual([{ name: "clip-2.png", path }]);
+
+  Object.assign(act, ["read", { path }]);
+  const other = await window.run("What does my task post?");
+  const { messages } = await window.snapshot(other.sessionId);
+  expect(messages.flatMap((message) => message.parts)).toContainEqual(
+    expect.objectContaining({ type: "tool-result", ok: true }),
+  );
+});
+
 test("the model can change, pause and delete tasks", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { requestTemplate: { input: "old", references: ["a note"] } });
@@ -756,6 +783,23 @@ test("a run that nobody watches makes another task only when the user allows it"
   await window.control("cronTask", "delete", { id });
   const again = await questionIn(window, orphan.sessionId);
   expect(JSON.stringify(again.event)).toContain("* * * * *");
+});
+
+test("a task from a backup doesn't make up for times that may have had their runs", async () => {
+  const first = await agentWithTasks();
+  const { id } = await first.create("hello", { cron: "0 9 * * *" });
+  first.agent.kill();
+  const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
+  store.exec("UPDATE cron_task SET state = json_remove(state, '$.next')");
+  closeDatabase(store);
+
+  vi.setSystemTime(Date.now() + 3 * DAY);
+  const { get, expectRuns } = await agentWithTasks({ home: first.home });
+  vi.advanceTimersByTime(1);
+  await expectRuns(id);
+  expect(Date.parse((await get(id)).nextExecutionTime ?? "")).toBeGreaterThan(Date.now());
+  vi.advanceTimersByTime(DAY);
+  await expectRuns(id, { triggerSource: "schedule" });
 });
 
 test("what a task from a backup wants is asked about until somebody saves it here", async () => {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { nonBlankText, openRecord, z } from "@korvane/protocol";
 import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { PastCall } from "../../conversation/tools/pastCalls.ts";
+import { withWrittenFiles } from "../../conversation/tools/shownTexts.ts";
 import {
   defineTool,
   type Operation,
@@ -42,9 +43,10 @@ export const execTool = (): Tool =>
       requireProject(scope);
       // Without one, it can connect.
       const starter = connects ? undefined : closedOff();
-      const operation = operationOf(command, starter !== undefined, scope);
+      const asked = operationOf(command, starter !== undefined, scope);
+      const operation = asked && starter && mayGoOn(scope) ? { ...asked, isAllowed: true } : asked;
       return {
-        operation: operation && starter && mayGoOn(scope) ? { ...operation, isAllowed: true } : operation,
+        operation: operation && withWrittenFiles(operation, scope),
         work: () => carryOut(command, starter ?? [], scope),
       };
     },

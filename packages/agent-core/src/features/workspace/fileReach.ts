@@ -6,7 +6,7 @@ import type { ToolScope } from "../../conversation/tools/Tool.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
 
 /** The folders of a company that hold work and instructions, as opposed to its store and its plugins' profiles. */
-const READABLE_IN_COMPANY = ["sessions", "workspace", "skills"];
+const READABLE_IN_COMPANY = ["sessions", "tasks", "workspace", "skills"];
 
 /** In the user-data folder. */
 const DOWNLOADS = ["browser-mode", "downloads"];

@@ -17,6 +17,7 @@ import {
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
+import { shownText } from "../../conversation/tools/shownTexts.ts";
 import {
   defineTool,
   type Operation,
@@ -36,7 +37,6 @@ import { requireProject } from "./requireProject.ts";
 /** What is read goes along with every further question of the turn. */
 const USUAL_BYTES = 16_000;
 const MOST_BYTES = 100_000;
-const PREVIEW_LENGTH = 2_000;
 /** Under such a name no program opens a text. */
 const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
 
@@ -273,13 +273,10 @@ function outsideWrite(
 ): Operation | undefined {
   if (!needsApproval(reachForWriting(scope, path), scope, path)) return undefined;
   const { say } = scope.run;
-  // Whoever allows a change must know that the card doesn't show all of it.
-  const shortened = (text: string, more = text.length - PREVIEW_LENGTH) =>
-    more > 0 ? text.slice(0, PREVIEW_LENGTH) + say("workspace.moreCharacters", { count: more }) : text;
   const shown = operationOn(
     say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
     realPathOf(path),
-    changes.map(([key, name, text]) => [key, name, shortened(text)]),
+    changes.map(([key, name, text]) => [key, name, shownText(text, say)]),
   );
   return toBeAllowed("leaveWorkspace", "ours", scope, shown);
 }

@@ -476,6 +476,28 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test("a command's card shows what the agent has written since the last one, whatever the command calls it", async () => {
+  const path = "helpers/sum.sh";
+  const run = call("exec", { command: "sh helpers/s*", connects: true });
+  const rounds = [
+    [call("write", { path, content: "echo 1" }), run, run],
+    [run],
+    [call("edit", { path, oldText: "1", newText: "2" }), run],
+  ];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  const shown: unknown[] = [];
+  for (let last = await window.run("go"); last.event.type === "WAITING_REQUESTED"; last = await window.answer(last)) {
+    const lists = last.event.cards.map(({ content }) => content?.[0]?.targetItemList ?? []);
+    shown.push(lists.map(([_command, ...files]) => files.map(({ itemName, itemValue }) => [itemName, itemValue])));
+  }
+  const file = (text: string) => [["File: helpers/sum.sh", text]];
+  expect(shown).toEqual([[file("echo 1"), file("echo 1")], [[]], [file("echo 2")]]);
+});
+
 test.runIf(process.platform === "linux")("a stop ends the command and what it started", async () => {
   const pidFile = join(freshHome(), "pid");
   writeFileSync(pidFile, "");

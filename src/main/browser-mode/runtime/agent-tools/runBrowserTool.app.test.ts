@@ -1,3 +1,4 @@
+import type { RequestListener } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
@@ -59,6 +60,25 @@ test("the tools read a page, act in it, and are counted", async () => {
   const inPage = { ...caller, pageId: expect.any(String) };
   expect(launcher.markDownloadFromAgentAction).toHaveBeenLastCalledWith(inPage, "browser_get_downloads", {});
   expect(track.mock.lastCall?.[1].properties).toMatchObject({ tool_name: "browser_get_downloads" });
+});
+
+test("a page's text has each row of a table as one, with a tab for an empty cell, too", async () => {
+  const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join("")}</tr>`;
+  const rows = [row("#1", "Lee", "12.90", ""), row("", "Bo", "", "48.00"), row("#3", "Lee", "", "")];
+  const { ask } = await onForm(`<p>Orders</p><table>${rows.join("")}</table><p>End</p>`);
+  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
+  expect(text).toContain("Orders\n#1\tLee\t12.90\t\n\tBo\t\t48.00\n#3\tLee\t\t\nEnd");
+});
+
+test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
+  const plain = "<tr><td>#1</td><td>15</td></tr><tr><td></td><td>Bo</td></tr>";
+  const { ask } = await onForm(`<table>${plain}<tr><td><div>5</div></td><td></td></tr></table><script>
+    const row = document.querySelector("table").insertRow();
+    row.innerHTML = "<td><div>#4</div></td><td><div>48.00</div></td>";
+    row.append(Object.assign(document.createElement("div"), { textContent: "Refunded" }));
+  </script>`);
+  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
+  expect(text).toContain("#1\t15\n\tBo\n5\t\n#4\n\t\n48.00\n\t\nRefunded");
 });
 
 test("the current tab follows new, switched and closed tabs", async () => {
@@ -383,8 +403,28 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   // Having changed only once since then, it could be another thing for good.
   await evaluate("turn = 500, 0");
   await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
-  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+  await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
   expect(await evaluate("did")).toBe(1);
+});
+
+test("where one order after the other takes the same place, a button is pressed only for the one that is named", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<h2>Next to pack</h2><p>Order <b id="order">2040</b></p>
+    <button onclick="did.push(order.textContent)">Ship</button>
+    <script>did = []; packing = true; setInterval(() => packing && order.textContent++, 400)</script>`);
+  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
+  const next = async () => {
+    const { keepsChanging } = Object(await ask("browser_snapshot"));
+    return `Order ${JSON.parse(keepsChanging)}`;
+  };
+  const gone = await next();
+  await expect.poll(() => evaluate("Number(order.textContent)")).toBeGreaterThan(Number(gone.slice(6)) + 2);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+  await expect(ask("browser_click", { elementIndex: 0, beside: gone })).rejects.toThrow(`and not "${gone}"`);
+  await evaluate("packing = false");
+  const beside = await next();
+  await ask("browser_click", { elementIndex: 0, beside });
+  expect(await evaluate("did")).toEqual([beside.slice(6)]);
 });
 
 test("a button isn't pressed for what a search has drawn into its place, but is after a new look", async () => {
@@ -573,6 +613,21 @@ test("a field that holds another text once it is left is told with the next text
   expect(await type(1, "21")).toEqual({ value: "21" });
 });
 
+test("a look waits for what the page fetches because of a click or a searched text", async () => {
+  for (const path of ["30 days", "tea"]) {
+    const answer: RequestListener = (_request, response) => void setTimeout(() => response.end(`of ${path}`), 700);
+    sites.serve(`https://shop.test/${encodeURIComponent(path)}`, answer);
+  }
+  const { ask } = await onForm(`<p id="shown">of 7 days</p><button onclick="show('30 days')">30 days</button>
+    <input oninput="clearTimeout(last); last = setTimeout(show, 300, this.value)">
+    <script>last = 0; show = async (what) => { shown.textContent = await (await fetch(what)).text() }</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await ask("browser_get_text")).toContain("of 30 days");
+  await ask("browser_type", { elementIndex: 1, text: "tea" });
+  expect(await ask("browser_get_text")).toContain("of tea");
+});
+
 test("a button is clicked though it moves up as its field is left, and a message goes", async () => {
   const { ask, evaluate } =
     await onForm(`<input id="field" onblur="message.remove()"><p id="message">A title is needed</p>
@@ -584,14 +639,15 @@ test("a button is clicked though it moves up as its field is left, and a message
 });
 
 test.each([
-  ["left", "draw()"],
-  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)"],
-])("a filter that works once its field is %s brings no other order under the press", async (_, filter) => {
+  ["left", "draw()", ""],
+  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)", ""],
+  ["left, while a row is open,", "draw()", "<i>Weight</i> <i>Carrier</i> <i>Note</i>"],
+])("a filter that works once its field is %s brings no other order under the press", async (_, filter, details) => {
   const { ask, evaluate } = await onForm(`<input id="least" onchange="${filter}"><div id="list"></div><script>
     did = [];
     (draw = () => [20, 150, 300].filter((sum) => sum >= least.value).forEach((sum, place) => {
       const row = list.children[place] ?? list.appendChild(document.createElement("p"));
-      row.innerHTML ||= "<span></span> <button>Refund</button>";
+      row.innerHTML ||= "<span></span> " + (place === 1 ? "${details}" : "") + " <button>Refund</button>";
       row.firstChild.textContent = sum;
       row.lastChild.onclick = () => did.push(sum);
     }))();
@@ -853,6 +909,28 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
   expect(await evaluate(done)).toEqual([true, "late", true]);
 });
 
+test("a choice that a page draws itself is told by its label and with what is chosen", async () => {
+  const { ask } = await onForm(`<i id="rate">Rate</i><div role="combobox" id="all" aria-labelledby="rate all">All</div>
+    <button role="combobox" aria-label="Carrier">UPS</button>`);
+  const elements = [
+    { name: "Rate", value: "All" },
+    { name: "Carrier", value: "UPS" },
+  ];
+  expect(await ask("browser_snapshot")).toMatchObject({ elements });
+});
+
+test("a tick without a size is clicked on the little that its label says beside a field, a link or nothing", async () => {
+  const { ask, evaluate } = await onForm(`<style>[type=checkbox] { position: absolute; width: 0; height: 0 }</style>
+    <label>☐<input type="checkbox"><select style="width: 600px"><option>Every Monday</select></label>
+    <label><a>☐ Express</a><input type="checkbox"></label>
+    <label>☐<input type="checkbox" style="zoom: 1.5; width: 1px; height: 1px; clip: rect(0 0 0 0)"></label>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { role, index: elementIndex } of elements) {
+    if (role === "checkbox") await ask("browser_click", { elementIndex });
+  }
+  expect(await evaluate("document.querySelectorAll(':checked:not(option)').length")).toBe(3);
+});
+
 test("one of the suggestions that a page draws itself can be chosen", async () => {
   const { ask, evaluate } =
     await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
@@ -949,6 +1027,15 @@ test("a store that is still launching is unavailable, though its browser answers
   vi.spyOn(manager.stores, "load").mockReturnValue(new Promise(() => {}));
   void manager.openRuntime(store);
   await expect(ask("browser_tabs", {}, store)).rejects.toThrow("CDP_UNAVAILABLE");
+});
+
+test("what was typed last is saved by a page that waits for its field to be left", async () => {
+  const { ask, evaluate } = await onForm(`<input value="9.90" onblur="saved = this.value"><script>saved = ""</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "12.00" });
+  await ask("browser_snapshot");
+  await ask("browser_hide_overlay");
+  expect(await evaluate("saved")).toBe("12.00");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

@@ -39,7 +39,10 @@ const WAIT_PAUSE_MS = 100;
 export async function runBrowserTool(manager: BrowserModeManager, call: BrowserToolCall): Promise<unknown> {
   throwIfCancelled(call.signal);
   // The end of a run must not bring back a browser that the person has closed.
-  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) return manager.setTargetIdle(call.target);
+  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) {
+    manager.setTargetIdle(call.target);
+    return (await manager.getCdpBrowser(call.target))?.leaveFields();
+  }
   const hasLaunched = await manager.ensureRunning(call.target);
   throwIfCancelled(call.signal);
   const browser = await reachBrowser(manager, call.target).catch((cause) => {
@@ -84,10 +87,12 @@ interface PageUse {
   choosePage?(scope: ToolScope): string;
   /** It can bring the window to the front. */
   presses?: boolean;
+  /** Of an act: how much later the page may begin to fetch what comes of it. */
+  fetchesWithin?: number;
 }
 
 /** Every tool that reads a page or works in it goes through here. Without a choice it is the current page. */
-function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork {
+function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse = {}): ToolWork {
   return async (scope) => {
     const { browser, pages, rule } = scope;
     const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
@@ -98,15 +103,23 @@ function onPage(work: PageWork, { choosePage, presses }: PageUse = {}): ToolWork
     // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
     if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     throwIfCancelled(scope.signal);
-    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
-    const result = await (presses ? browser.press(use) : use());
+    const use = () =>
+      unlessDialogOpens(dialogs, async () => {
+        if (!presses) await browser.requests.settled(pageId);
+        return work(pageId, scope);
+      });
+    const act = () => (presses ? browser.press(use) : use());
+    const result = await (fetchesWithin === undefined ? act() : browser.requests.follow(pageId, fetchesWithin, act));
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
   };
 }
 
-const PRESSES = { presses: true };
+const ACTS = { fetchesWithin: 50 };
+const PRESSES = { ...ACTS, presses: true };
+/** Many pages begin to search when nothing more has been typed for a moment. */
+const TYPES = { ...PRESSES, fetchesWithin: 350 };
 
 /** A click on what takes a file would open the system's dialog in front of the person. */
 function clicking(work: (pageId: string, scope: ToolScope) => Promise<unknown>): ToolWork {
@@ -123,7 +136,9 @@ const TOOLS: Record<string, ToolWork> = {
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
     if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
-    const reached = await unlessDialogOpens(dialogs, () => browser.navigate(pageId, url));
+    const reached = await unlessDialogOpens(dialogs, () =>
+      browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.navigate(pageId, url)),
+    );
     if (reached === "download") return { isDownload: true };
     browser.watch(pageId);
     return undefined;
@@ -150,13 +165,13 @@ const TOOLS: Record<string, ToolWork> = {
     // Since the last look, whoever has opened this tab may have led it elsewhere.
     const guarded = (script: string) => rule.guarded(script, params.string("seenUrl"));
     return browser.type(pageId, index, text, params.flag("submit"), guarded);
-  }, PRESSES),
+  }, TYPES),
   [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
     const elementIndex = params.number("elementIndex");
     const direction = params.string("direction");
     if (direction && elementIndex === undefined) return browser.scrollByScreen(pageId, direction === "up" ? -1 : 1);
     return browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, elementIndex);
-  }),
+  }, ACTS),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, rule, params }) => {
@@ -164,7 +179,7 @@ const TOOLS: Record<string, ToolWork> = {
     // A page can read the functions that a script declares, even when that is refused.
     if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
     return browser.evaluate(pageId, rule.guarded(script, seenUrl));
-  }),
+  }, ACTS),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(
     async (pageId, scope) => {
       const text = await readText(pageId, scope);
@@ -205,7 +220,7 @@ async function lookAtTarget(
   const step = params.number("step") ?? performance.now();
   if (elementIndex === undefined && params.number("x") === undefined) return undefined;
   const target = elementIndex === undefined ? seenPoint(params) : { elementIndex, isPress };
-  const seen = await browser.describeTarget(pageId, { ...target, step });
+  const seen = await browser.describeTarget(pageId, { ...target, step, beside: params.string("beside") });
   // All that was the page's own word.
   await browser.evaluate(pageId, rule.guarded("", params.string("seenUrl")));
   return seen;

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
 import { connectToScriptedBrowser } from "./testing/scriptedBrowser.fixture.ts";
@@ -5,7 +6,8 @@ import { connectToScriptedBrowser } from "./testing/scriptedBrowser.fixture.ts";
 test("only where the agent has pressed something is what a page opens kept behind, and the person with it", async () => {
   const { connection, socket } = connectToScriptedBrowser();
   const keepBehind = vi.fn(async () => {});
-  const options = { shellWebOrigin: "https://shell.test", keepBehind, logBrowserMode() {} };
+  const keepInPlace = <Result>(_settle: unknown, work: () => Promise<Result>) => work();
+  const options = { shellWebOrigin: "https://shell.test", keepInPlace, keepBehind, logBrowserMode() {} };
   const browser = new NativeCdpBrowser(connection, options);
   const open = () => {
     const targetInfo = { targetId: "t", type: "page", openerId: "p", url: "", title: "" };
@@ -16,6 +18,12 @@ test("only where the agent has pressed something is what a page opens kept behin
   expect(keepBehind).not.toHaveBeenCalled();
   await browser.press(async () => {});
   open();
+  expect(keepBehind).toHaveBeenCalledOnce();
+
+  // It comes up a moment after the browser has told of it.
+  const pressing = browser.press(async () => open()).then(() => "over");
+  expect(await Promise.race([pressing, sleep(200)])).toBeUndefined();
+  expect(await pressing).toBe("over");
   expect(keepBehind).toHaveBeenCalledOnce();
   connection.close();
 });

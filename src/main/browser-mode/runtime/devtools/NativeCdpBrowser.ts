@@ -29,6 +29,7 @@ import {
   type RequestHandler,
 } from "./pages/interceptors.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
+import { PageRequests } from "./pages/PageRequests.ts";
 import {
   AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
@@ -62,8 +63,8 @@ export interface NativeCdpBrowserOptions {
   extensionRuntime?: ExtensionRuntime;
   /** Does the work without its bringing a window to the front. `settle` asks the browser something. */
   keepInPlace?<Result>(settle: () => Promise<unknown>, work: () => Promise<Result>): Promise<Result>;
-  /** Does the same for what a page is just opening by itself. */
-  keepBehind?(settle: () => Promise<unknown>): Promise<void>;
+  /** Does the same for what a page is just opening by itself, until `opening` resolves. */
+  keepBehind?(settle: () => Promise<unknown>, opening: () => Promise<unknown>): Promise<void>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -76,6 +77,9 @@ const LOST_PICTURE_MS = 4000;
 const LOOK_TIMEOUT_MS = 60_000;
 const SIDE_PANEL_MS = 3000;
 const SIZE_PAUSE_MS = 50;
+/** From when the browser tells of a window or a question until that is on screen. */
+const COMING_UP_MS = 500;
+const untilComeUp = () => sleep(COMING_UP_MS);
 
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
@@ -84,6 +88,7 @@ const SIZE_PAUSE_MS = 50;
 export class NativeCdpBrowser {
   readonly dialogs: PageDialogs;
   readonly awakePages: AwakePages;
+  readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
   /** While a page opens something by itself. */
@@ -91,6 +96,8 @@ export class NativeCdpBrowser {
   private hasAgentPressed = false;
   /** Of the works during which windows are kept in place, those that go on. */
   private worksInPlace = 0;
+  /** Whether a page has opened something during these. */
+  private hasOpened = false;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -110,6 +117,7 @@ export class NativeCdpBrowser {
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
     this.awakePages = new AwakePages(connection);
+    this.requests = new PageRequests(connection);
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
@@ -160,11 +168,17 @@ export class NativeCdpBrowser {
    */
   async keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
     await this.opening;
+    return this.options.keepInPlace?.(this.settle, () => this.withWhatOpens(work)) ?? work();
+  }
+
+  /** What a page opens meanwhile may come up only after the work. */
+  private async withWhatOpens<Result>(work: () => Promise<Result>): Promise<Result> {
     this.worksInPlace++;
     try {
-      return await (this.options.keepInPlace?.(this.settle, work) ?? work());
+      return await work();
     } finally {
-      this.worksInPlace--;
+      if (this.worksInPlace === 1 && this.hasOpened) await untilComeUp();
+      if (--this.worksInPlace === 0) this.hasOpened = false;
     }
   }
 
@@ -176,9 +190,10 @@ export class NativeCdpBrowser {
 
   /** Once, though several sessions may tell of it. Meanwhile the person can't come to this browser. */
   private keepBehind(): void {
-    if (!this.hasAgentPressed || this.worksInPlace > 0) return;
+    this.hasOpened = this.worksInPlace > 0;
+    if (!this.hasAgentPressed || this.hasOpened) return;
     this.opening ??= this.options
-      .keepBehind?.(this.settle)
+      .keepBehind?.(this.settle, untilComeUp)
       .catch(() => {})
       .finally(() => {
         this.opening = undefined;
@@ -249,6 +264,12 @@ export class NativeCdpBrowser {
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
     return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+  }
+
+  /** What the agent has filled in last: many pages save a field only once it is left. */
+  async leaveFields(): Promise<void> {
+    const leave = (pageId: string) => this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
+    await Promise.all(this.awakePages.ids().map(leave));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

@@ -23,6 +23,7 @@ import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { NativeRuntimes } from "./NativeRuntimes.ts";
 import { focusNativeBrowserWindow } from "./processes/focusNativeBrowserWindow.ts";
+import { letWindowsComeUp } from "./processes/keepWindowsInPlace.ts";
 import { createSystemProcesses, type SystemProcesses } from "./processes/SystemProcesses.ts";
 import { logWith } from "./RuntimeLog.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
@@ -238,6 +239,8 @@ export class BrowserLauncher {
 
   private async focus(key: string, logFields: object): Promise<void> {
     const pid = this.runtimes.get(key)?.parts.process.pid;
-    if (pid) await focusNativeBrowserWindow(pid, logFields, { system: this.system, log: this.options.log });
+    if (!pid) return;
+    await letWindowsComeUp(pid, this.options.env);
+    await focusNativeBrowserWindow(pid, logFields, { system: this.system, log: this.options.log });
   }
 }

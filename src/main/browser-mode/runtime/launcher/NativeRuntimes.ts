@@ -148,7 +148,8 @@ export class NativeRuntimes {
         shellWebOrigin,
         extensionRuntime,
         keepInPlace: (settle, work) => keepWindowsInPlace({ pid: process.pid, env: this.options.env, settle }, work),
-        keepBehind: (settle) => keepWindowsBehind({ pid: process.pid, env: this.options.env, settle }),
+        keepBehind: (settle, opening) =>
+          keepWindowsBehind({ pid: process.pid, env: this.options.env, settle }, opening),
         logBrowserMode,
       },
       downloadObserver: {

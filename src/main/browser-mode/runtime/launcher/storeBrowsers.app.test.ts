@@ -115,7 +115,7 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
 }, 180_000);
 
 test("who types in one store loses no letter while the agent clicks and opens tabs in another, and opens a third", async () => {
-  const { openStore, display } = await setUp({ onScreen: true });
+  const { launcher, openStore, display } = await setUp({ onScreen: true });
   const [worked, person] = [await openStore("s1"), await openStore("s2")];
   for (const store of [worked, person]) await store.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
   await worked.evaluate(`document.body.innerHTML = '<button onclick="did++">Refund</button>', window.did = 0`);
@@ -157,9 +157,12 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await worked.evaluate(
     `document.querySelector("button").onclick = () => window.open("/pay", "", "width=300,height=300")`,
   );
-  await browser.press(() => browser.clickByCoordinates(worked.pageId, 30, 20));
-  await worked.shows(`${SHOP}/pay knows nobody`);
-  await expect.poll(inFront).toEqual(before);
+  await browser.press(async () => {
+    await browser.clickByCoordinates(worked.pageId, 30, 20);
+    await worked.shows(`${SHOP}/pay knows nobody`);
+    // The person doesn't wait until the press is over.
+    await expect.poll(inFront).toEqual(before);
+  });
   // What the page opens only once the click is over.
   await browser.dialogs.watch(worked.pageId);
   for (const opens of [`window.open("/label")`, `alert("Refunded")`]) {
@@ -171,6 +174,15 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await Promise.all([type(), openStore("s3", { isBehind: true })]);
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);
   expect(inFront()).toEqual(before);
+
+  // Whoever comes to the store during a press gets there.
+  let coming: Promise<void> | undefined;
+  await browser.press(async () => {
+    coming = launcher.focusStore("s1");
+    await sleep(1000);
+  });
+  await coming;
+  await expect.poll(() => display?.run("xdotool", "getactivewindow", "getwindowpid")).toBe(String(worked.pid));
 }, 120_000);
 
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {

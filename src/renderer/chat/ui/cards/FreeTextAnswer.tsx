@@ -2,7 +2,7 @@ import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
 import { type FocusEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
-import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
 import { isFocusFreeFor, isMessageHalfWritten } from "../../../ui-kit/focus.ts";
 import { isPasted } from "../isPasted.ts";
 import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
@@ -23,7 +23,7 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
   const [openedHere, setOpenedHere] = useState(false);
   const errorId = `clarification-${cardId}-free-text-error`;
   const tooLong = isTooLong(draft);
-  const field = useRef<HTMLInputElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     if (isOnlyAnswer && isFocusFreeFor("chat") && !isMessageHalfWritten()) field.current?.focus();
   }, [isOnlyAnswer]);
@@ -49,7 +49,8 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
   }
   return (
     <div className="w-full">
-      <Input
+      <Textarea
+        growing
         ref={field}
         autoFocus={openedHere}
         value={draft.freeText}

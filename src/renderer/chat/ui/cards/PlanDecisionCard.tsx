@@ -4,7 +4,7 @@ import { useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
-import { Input } from "../../../ui-kit/controls/Input.tsx";
+import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
 import { isPasted } from "../isPasted.ts";
 import { DecisionCard } from "./DecisionCard.tsx";
 import { OptionRow } from "./OptionRow.tsx";
@@ -58,7 +58,8 @@ export function PlanDecisionCard({ reviewKey, topic, onAction }: PlanDecisionCar
       }
       footer={
         <>
-          <Input
+          <Textarea
+            growing
             className="w-0 flex-1"
             value={feedback.draft.text}
             disabled={isBusy}

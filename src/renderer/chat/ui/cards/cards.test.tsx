@@ -91,9 +91,16 @@ describe("questions", () => {
     expect(onSubmit.mock.lastCall?.[1][0]?.isPasted).toBe(isPasted);
   });
 
+  test("the lines of a pasted list stay, and Enter adds none", async () => {
+    const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
+    await userEvent.paste("#2041 12.90\n#2042 48.00");
+    await userEvent.keyboard("{Enter}!{Control>}{Enter}{/Control}");
+    expect(onSubmit.mock.lastCall?.[1]).toMatchObject([{ freeText: "#2041 12.90\n#2042 48.00!", isPasted: true }]);
+  });
+
   test.each([
     ["half a message", "Half", "section"],
-    ["an empty message field", "", "input"],
+    ["an empty message field", "", "section textarea"],
   ])("when such a question hides %s, the rest of a message is no answer", (_what, written, focused) => {
     onTestFinished(followFocus());
     const composer = (isHidden: boolean) => (
@@ -105,7 +112,7 @@ describe("questions", () => {
     screen.getByRole("textbox").focus();
     rerender(composer(true));
     showWaiting([makeQuestionCard({ id: "free", options: [] })]);
-    expect(document.activeElement?.localName).toBe(focused);
+    expect(document.activeElement?.matches(focused)).toBe(true);
   });
 
   test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {

@@ -273,6 +273,21 @@ test("pasted cells stay text with their tabs, empty lines stay, and a picture is
   expect(payload().data.context).toEqual({ files: [{ name: "image.png", path: "/tmp/clip-1.png" }] });
 });
 
+test("an order table keeps its columns when its cells hold blocks, which browsers write a line each, without the empty ones", async () => {
+  const { payload } = showComposer();
+  const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join("\n")}</tr>`;
+  const html = `<h3>Orders</h3><table>${row("#1", "Lee<br>Ann", "12.90", "")}${row("#2", "Bo", "", "48.00")}</table><p>2 orders</p>`;
+  await paste({ text: "Orders\n#1\nLee\nAnn\n12.90\n#2\nBo\n48.00\n2 orders", html });
+  expect(payload().text).toBe("Orders\n#1\tLee\nAnn\t12.90\t\n#2\tBo\t\t48.00\n2 orders");
+});
+
+test("what was typed into a copied table's fields stays, though its HTML lacks that", async () => {
+  const { payload } = showComposer();
+  const html = '<table><tr><td><div>A-1</div></td><td><input value="5"></td><td><div>Red</div></td></tr></table>';
+  await paste({ text: "A-1\n77\nRed", html });
+  expect(payload().text).toBe("A-1\n77\nRed");
+});
+
 test("a pasted link opens only with Ctrl or Cmd", async () => {
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   onTestFinished(() => open.mockRestore());

@@ -215,6 +215,16 @@ test("a wish that was cut off before the assistant's first word says so", () => 
   expect(shownText()).toContain("Cancelled 4s");
 });
 
+test("a cancelled turn shows what may have taken effect without being unfolded", () => {
+  const stopped = result("a", "exec", { data: { toolExecutionStatus: "unknown" } });
+  showThread({
+    messages: [asked("t1"), said("t1:assistant", call("a", "exec"), stopped)],
+    sessionStatus: "interrupted",
+    finalizationsByTurnId: new Map([["t1", { finalAssistantMessageId: null, status: "interrupted" }]]),
+  });
+  expect(shownText()).toContain("Cancelled中途停止，可能已生效");
+});
+
 test("six output files show, pictures first; the rest are found in the browser, which gives the focus back", async () => {
   onTestFinished(followFocus());
   const names = ["report.pdf", "Q3-Report.xlsx", "a.png", "scan.tiff", "clip.mp4", "song.mp3", "all.zip"];

@@ -1,6 +1,7 @@
 import type { McpAuthentication, McpSetupTransport } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
 import { toBeAllowed } from "../../../conversation/tools/leave.ts";
+import { withWrittenFiles } from "../../../conversation/tools/shownTexts.ts";
 import { type Operation, operationOn, type ToolScope } from "../../../conversation/tools/Tool.ts";
 import type { Wording } from "../../../ground/model/wording.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
@@ -44,9 +45,8 @@ export function reachOfChange(
 export function approvalOf(servers: Reach[], scope: ToolScope): Operation | undefined {
   if (servers.length === 0) return undefined;
   const { say, services } = scope.run;
-  const title = servers.some(({ transport }) => transport.kind === "stdio")
-    ? say("mcp.runServerHere")
-    : say("mcp.connectToAddress");
+  const isCommand = servers.some(({ transport }) => transport.kind === "stdio");
+  const title = say(isCommand ? "mcp.runServerHere" : "mcp.connectToAddress");
   const names = servers.map(({ name = "MCP" }) => name);
   // As one target: of several, a card shows only what they have in common.
   const rows = servers.flatMap((server, place) =>
@@ -54,7 +54,8 @@ export function approvalOf(servers: Reach[], scope: ToolScope): Operation | unde
       return [key, servers.length > 1 ? `${label}: ${names[place]}` : label, value];
     }),
   );
-  return toBeAllowed("leaveWorkspace", "ours", scope, operationOn(title, names.join(", "), rows));
+  const operation = toBeAllowed("leaveWorkspace", "ours", scope, operationOn(title, names.join(", "), rows));
+  return operation && isCommand ? withWrittenFiles(operation, scope) : operation;
 }
 
 function rowsOf({ transport, authentication }: Reach, say: Wording, secrets: SecretBox) {

@@ -13,6 +13,10 @@ export class AwakePages {
 
   constructor(private readonly connection: CdpConnection) {}
 
+  ids(): string[] {
+    return [...this.byPage.keys()];
+  }
+
   async wake(pageId: string): Promise<void> {
     const page = this.byPage.get(pageId) ?? { sessionId: this.begin(pageId) };
     this.byPage.set(pageId, page);

@@ -88,6 +88,8 @@ export class Sight {
   private last: { wanted: Wanted; found: Found; pressedAt?: Point } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
+  /** By which the agent tells what it means from what else may stand there. */
+  beside = "";
   /** By anybody, since this look. The same dialog may then be open for something else. */
   private wasClicked = false;
   /** What has been told of changes above a list, such as how many are open, when a press there was refused. */
@@ -202,7 +204,8 @@ export class Sight {
     this.last.pressedAt = this.last.found.element.getBoundingClientRect();
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
-    if (!now || hasMoved(this.last.wanted, now.reading)) return false;
+    if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now).length > 0)
+      return false;
     // More may show as soon as the pointer is there.
     return now.changes.every((change) => change.before === undefined || this.isKnown(change));
   }
@@ -218,7 +221,10 @@ export class Sight {
 
   /** A filter works once its field is left, and may by now have drawn another order around the button that is held. */
   get hasOtherRow(): boolean {
-    return this.last !== undefined && hasMoved(this.last.wanted, readPage());
+    if (!this.last) return false;
+    const { wanted } = this.last;
+    const now = this.beside ? this.look(wanted) : undefined;
+    return hasMoved(wanted, now?.reading ?? readPage()) || (now && this.goneOnBeside(wanted, now).length > 0) === true;
   }
 
   /**
@@ -275,6 +281,14 @@ export class Sight {
       const isOther = hasMoved(wanted, found.reading);
       const news = found.changes.filter((change) => isOther || !this.isKnown(change));
       if (news.length === 0) {
+        const goneOn = this.goneOnBeside(wanted, found);
+        if (goneOn.length > 0) {
+          const now = listOf(goneOn.map((change) => JSON.stringify(change.now ?? "")));
+          const [what, again] = this.beside
+            ? [`${now} and not ${JSON.stringify(this.beside)}`, ""]
+            : [`what keeps changing, now ${now}`, "call it again with `beside` if it is still what you mean, or "];
+          throw refusal(`${name} stands beside ${what}, and nothing was done; ${again}take a new ${view}`);
+        }
         this.last = { wanted, found };
         return found.element;
       }
@@ -371,6 +385,23 @@ export class Sight {
     // "Delete" may by now mean "Yes, delete".
     if (label && labelOf(element) !== label) changes.push({ place, before: label, now: labelOf(element) });
     return { element, name: labelOf(controlOf(element)), changes, reading };
+  }
+
+  /**
+   * What has come into its row or section since, where ever new texts do. That may be a clock or the next order: only the
+   * agent knows by which text it tells them. Nothing, while that still stands there.
+   */
+  private goneOnBeside({ texts, listed }: Wanted, { element, changes, reading }: Found): Change[] {
+    const own = listed.place === WHOLE_PAGE ? placeOf(sectionOf(element, reading), reading) : listed.place;
+    const { beside } = this;
+    const words = [...texts].flatMap(([place, text]) => (isWithin(place, own) && isSpoken(place) ? text : []));
+    const isNamed = beside !== "" && words.join(" ").includes(beside);
+    // It may be a part of one text, or consist of several.
+    const tells = (text = "") => text.includes(beside) || ` ${beside} `.includes(` ${text} `);
+    return changes.filter(({ place, before, now }) => {
+      if (!isWithin(place, own)) return false;
+      return isNamed ? tells(before) && !tells(now) : this.told.get(place)?.texts.has(now) === false;
+    });
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */

@@ -7,10 +7,9 @@ const SHARES = [0.5, 0.15, 0.85];
 
 /** Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label. */
 export function shownPartOf(element: Element): Element {
-  const { width, height } = element.getBoundingClientRect();
-  const isHidden =
-    element.matches("input:is([type=checkbox], [type=radio]):not([aria-hidden=true])") && (width <= 1 || height <= 1);
-  return (isHidden && (element as HTMLInputElement).labels?.[0]) || element;
+  const isTick = element.matches("input:is([type=checkbox], [type=radio]):not([aria-hidden=true])");
+  const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
+  return (isTick && (offsetWidth <= 1 || offsetHeight <= 1) && labels?.[0]) || element;
 }
 
 /** A point at which a click reaches the element, which is scrolled into view if need be. */
@@ -32,9 +31,12 @@ export function aimAt(element: Element, index: number): Point {
   );
 }
 
-/** A wrapped link has a box for each line. */
+/** A wrapped link has a box for each line. A label may have little room beside the link or field in it. */
 export function freePointOf(element: Element): Point | undefined {
-  const points = [...shownPartOf(element).getClientRects()].flatMap(({ left, top, width, height }) =>
+  const shown = shownPartOf(element);
+  const words = document.createRange();
+  if (shown !== element) words.selectNodeContents(shown);
+  const points = [...shown.getClientRects(), ...words.getClientRects()].flatMap(({ left, top, width, height }) =>
     SHARES.flatMap((down) =>
       SHARES.map((across) => ({ x: Math.round(left + width * across), y: Math.round(top + height * down) })),
     ),
@@ -47,6 +49,6 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
   return (
     hit instanceof Element &&
     (element.contains(hit) ||
-      hit.closest<HTMLLabelElement>("label, a, button, input, select, textarea")?.control === element)
+      hit.closest<HTMLLabelElement>("label, a[href], button, input, select, textarea")?.control === element)
   );
 }

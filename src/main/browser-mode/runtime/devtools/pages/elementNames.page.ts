@@ -16,8 +16,12 @@ export function labelOf(element: Element): string {
 }
 
 function givenNameOf(element: Element): string {
-  const labelledBy = document.getElementById(element.getAttribute("aria-labelledby") ?? "");
-  return element.getAttribute("aria-label") || labelledBy?.textContent?.trim() || "";
+  const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
+  // A choice that a page draws itself often names itself, too, for what is chosen.
+  const labels = ids.flatMap((id) =>
+    id === element.id ? [] : (document.getElementById(id)?.textContent?.trim() ?? []),
+  );
+  return element.getAttribute("aria-label") || labels.join(" ");
 }
 
 const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";

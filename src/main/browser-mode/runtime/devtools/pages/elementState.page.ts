@@ -23,7 +23,7 @@ export function stateOf(element: Element, name: string): ElementState {
   const known = {
     label: labelTextOf(element),
     state: states.filter(Boolean).join(", "),
-    value: element.matches(VALUE_FIELD) || isEditor(element) ? shownIn(element).trim() : "",
+    value: element.matches(VALUE_FIELD) || isEditor(element) ? shownIn(element).trim() : drawnChoiceOf(element),
   };
   const news = Object.entries(known).filter(([, text]) => text && text !== name.trim());
   return Object.fromEntries(news.map(([kind, text]) => [kind, kind === "value" ? text : text.slice(0, MAX_LENGTH)]));
@@ -49,6 +49,10 @@ function tickOf(element: Element): string {
   }
   return element.indeterminate ? "mixed" : String(element.checked);
 }
+
+/** Of a choice that the page draws itself. */
+const drawnChoiceOf = (element: Element) =>
+  element.matches("[role=combobox]:not(input)") ? (element.textContent ?? "").trim() : "";
 
 function shownIn(field: Element): string {
   return field instanceof HTMLSelectElement

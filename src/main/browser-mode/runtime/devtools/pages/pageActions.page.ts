@@ -8,6 +8,7 @@ import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight, sends } from "./Sight.page.ts";
 import { scrollByScreen } from "./scrolling.page.ts";
+import { textOfPage } from "./textOfPage.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
@@ -30,6 +31,12 @@ export default {
 
   holdsTypedText: personHasTyped,
 
+  leaveField() {
+    const { activeElement } = document;
+    const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && !personHasTyped();
+    if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
+  },
+
   opensTabAt({ x, y }) {
     const link = document.elementFromPoint(x, y)?.closest<HTMLAnchorElement>("a[href]");
     const target = link?.target || document.querySelector<HTMLBaseElement>("base[target]")?.target;
@@ -37,7 +44,7 @@ export default {
   },
 
   async describeTarget(target) {
-    if (Sight.latest) Sight.latest.step = target.step;
+    if (Sight.latest) Object.assign(Sight.latest, { step: target.step, beside: target.beside?.trim() ?? "" });
     const used =
       "x" in target
         ? await findAtPoint(target, LOOK_MS)
@@ -138,8 +145,7 @@ export default {
   scrollByScreen,
 
   visibleText(maxLength) {
-    // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-    return (document.body?.innerText ?? "").slice(0, maxLength ?? undefined);
+    return textOfPage().slice(0, maxLength ?? undefined);
   },
 } satisfies PageActions;
 

@@ -84,6 +84,8 @@ export interface FieldContent {
 export interface PageActions {
   setPageIdentity(pageId: string): void;
   holdsTypedText(): boolean;
+  /** The one that the agent has filled in, unless the person has typed since. */
+  leaveField(): void;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
   /**
@@ -91,7 +93,7 @@ export interface PageActions {
    * when the page has changed what the agent has filled in, and it couldn't read that yet.
    */
   describeTarget(
-    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { step: number },
+    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { step: number; beside?: string },
   ): Promise<SeenThing>;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point | FileField>;

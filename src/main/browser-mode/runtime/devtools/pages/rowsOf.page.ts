@@ -88,38 +88,35 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
 }
 
 /**
- * Whether the page has drawn another row of the list into this one. What no other row said shows it: more of that now stands
- * in another row than is left here, or more of another's has come here. Two counters may meet in one text.
+ * Whether the page has drawn another row of the list into this one. Apart from what several rows have said, it then agrees
+ * less with itself than with what stood, or now stands, in another place. One that opens or closes only says more or less.
  */
 export function hasMoved(
   { listed, texts: seen }: { listed: Row; texts: ReadonlyMap<string, string> },
-  reading: PageReading,
+  { texts, spans }: PageReading,
 ): boolean {
-  const { texts, spans } = reading;
+  const { rows } = listed;
   // Some pages draw all rows anew, in the same places.
   const places = new Map([...spans.values()].map((span) => [span.place, span]));
-  const all = listed.rows.map((row) => {
+  const before = rows.map((row) => tellingOf(row.texts.map((it) => [it, seen.get(it) ?? ""])));
+  const times = Map.groupBy(before.flat(), (text) => text);
+  const now = rows.map((row) => {
     const { from, to } = spans.get(row.part) ?? places.get(row.place) ?? { from: 0, to: 0 };
-    const was = row.texts.map((it): Texts[number] => [it, seen.get(it) ?? ""]);
-    return { place: row.place, was: tellingOf(was), now: tellingOf(texts.slice(from, to)) };
+    return tellingOf(texts.slice(from, to));
   });
-  const own = all.find((row) => row.place === listed.place);
-  // One that only says more, such as what can be done there, is the same.
-  if (!own || [...own.was].every((text) => own.now.has(text))) return false;
-  const times = new Map<string, number>();
-  for (const text of all.flatMap(({ was }) => [...was])) times.set(text, (times.get(text) ?? 0) + 1);
-  const toldBy = (row: typeof own) => [...row.was].filter((text) => times.get(text) === 1);
-  const left = toldBy(own).filter((text) => own.now.has(text)).length;
-  // The press may open it, and bring here what only the row that was open before has said.
-  if (left > toldBy(own).length / 2) return false;
-  const countMoved = (from: typeof own, to: typeof own) =>
-    toldBy(from).filter((text) => to.now.has(text) && !from.now.has(text)).length;
-  return all.some((row) => Math.max(countMoved(own, row), countMoved(row, own)) > left);
+  const agreement = (from: number, to: number) => {
+    const [was = [], is = []] = [before[from], now[to]].map((all) => all?.filter((it) => !times.get(it)?.[1]));
+    return was.filter((text) => is.includes(text)).length / Math.min(was.length, is.length) || 0;
+  };
+  const own = rows.findIndex(({ place }) => place === listed.place);
+  const stayed = agreement(own, own);
+  return rows.some((_, other) => agreement(own, other) > stayed || agreement(other, own) > stayed);
 }
 
 /** What is chosen, and how long ago something was, may change in any row. */
-const tellingOf = (texts: Texts) =>
-  new Set(texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isChoice(text) ? [] : text)));
+const tellingOf = (texts: Texts) => [
+  ...new Set(texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isChoice(text) ? [] : text))),
+];
 
 function startOf(texts: Texts): string {
   const spoken = texts.filter(([place]) => isSpoken(place)).slice(0, MOST_WORDS);

@@ -7,9 +7,9 @@ const TO_WINDOW_MANAGER = 0x180000;
 const [ASKED_BY_PERSON, ABOVE, BELOW] = [2, 0, 1];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
-const MOST_LOOKS = 10;
-const LOOK_PAUSE_MS = 20;
-const MOST_LOOKS_AT_OPENING = 25;
+const MOST_LOOKS = 40;
+/** Shorter than a key is held, so that hardly a letter gets lost. */
+const LOOK_PAUSE_MS = 5;
 
 export interface KeptBrowser {
   pid: number;
@@ -22,7 +22,11 @@ export interface KeptBrowser {
  * Does what would bring the browser's windows to the front, and the keyboard with them, though the person works in
  * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is.
  */
-export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () => Promise<Result>): Promise<Result> {
+export async function keepWindowsInPlace<Result>(
+  browser: KeptBrowser,
+  work: () => Promise<Result>,
+  mayHaveComeUp = false,
+): Promise<Result> {
   const desktop = await Desktop.of(browser.env);
   if (!desktop) return work();
   const [stacking, inFront] = [await desktop.windows(), await desktop.active()];
@@ -32,6 +36,21 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
   const isElsewhere = windows.length === all.length;
   if (windows.length === 0) return await work();
   const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
+  const known = new Set(stacking);
+  let inUse = inFront;
+  let hasStrayed = false;
+  /** What a page opens for itself gets the keyboard from the window manager. */
+  const giveBack = async () => {
+    const active = await desktop.active();
+    if (!active || active === inUse) return;
+    const isOpened = mayHaveComeUp || !known.has(active);
+    if (inUse && isOpened && (await desktop.windowsOf(browser.pid)).includes(active)) {
+      hasStrayed ||= windows.includes(active);
+      // From now on it is there because the person has chosen it.
+      known.add(active);
+      await desktop.activate(inUse);
+    } else inUse = active;
+  };
   try {
     // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
     for (const window of windows) {
@@ -39,41 +58,48 @@ export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () 
       await desktop.takeKeys(window, false);
     }
     await browser.settle();
-    return await work();
+    const working = work();
+    const isOver = working.then(
+      () => true,
+      () => true,
+    );
+    while (!(await Promise.race([isOver, pause(LOOK_PAUSE_MS)]))) await giveBack();
+    return await working;
   } finally {
     await browser.settle().catch(() => {});
     for (const [place, window] of windows.entries()) {
       await desktop.takeKeys(window, true);
       // The person has pressed something there meanwhile, and would have been given the keyboard.
-      if ((await desktop.usedAt(window)) !== usedAt[place]) await desktop.activate(window);
-      else if (window !== (await desktop.active())) {
+      if (!hasStrayed && (await desktop.usedAt(window)) !== usedAt[place]) {
+        inUse = window;
+        await desktop.activate(window);
+      } else if (window !== (await desktop.active())) {
         if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
-        desktop.lower(window, stacking[stacking.indexOf(window) + 1]);
+        // It may have been raised before we looked.
+        desktop.lower(window, stacking[stacking.indexOf(window) + 1] ?? inUse);
       }
     }
-    // One that the page has opened for itself gets the keyboard from the window manager.
-    const opened = (await desktop.windowsOf(browser.pid)).filter((window) => !stacking.includes(window));
-    if (inFront && opened.includes((await desktop.active()) ?? 0)) await desktop.activate(inFront);
+    await giveBack();
     // What was only sent has arrived when a question is answered.
     await desktop.active();
   }
 }
 
 /**
- * The same for what a page opens by itself, such as a tab or a question: it comes up a moment after the browser has told of
- * it. Whoever is in this browser stays there.
+ * The same while a page opens something by itself, such as a tab or a question: that may have come up already. Whoever is in
+ * this browser stays there.
  */
-export async function keepWindowsBehind(browser: KeptBrowser): Promise<void> {
+export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Promise<unknown>): Promise<void> {
   const desktop = await Desktop.of(browser.env);
   const inFront = await desktop?.active();
-  const hasComeUp = async () => (await desktop?.windowsOf(browser.pid))?.includes((await desktop?.active()) ?? 0);
-  if (!desktop || !inFront || (await hasComeUp())) return;
-  await keepWindowsInPlace(browser, async () => {
-    for (let look = 0; look < MOST_LOOKS_AT_OPENING && !(await hasComeUp()); look++) await pause(LOOK_PAUSE_MS);
-    if (await hasComeUp()) await desktop.activate(inFront);
-  });
-  // What has strayed there meanwhile counts as pressed by the person.
-  if (await hasComeUp()) await desktop.activate(inFront);
+  if (!desktop || !inFront || (await desktop.windowsOf(browser.pid)).includes(inFront)) return;
+  await keepWindowsInPlace(browser, opening, true);
+}
+
+/** For the person, who wants to go there while they are kept in place. */
+export async function letWindowsComeUp(pid: number, env: NodeJS.ProcessEnv): Promise<void> {
+  const desktop = await Desktop.of(env);
+  for (const window of (await desktop?.windowsOf(pid)) ?? []) await desktop?.takeKeys(window, true);
 }
 
 /** A window that has just opened may lie over the one that has the keyboard. The window manager deals with both in turn. */

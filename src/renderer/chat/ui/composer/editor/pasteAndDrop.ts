@@ -1,6 +1,7 @@
 import { Fragment, type Mark, Slice } from "@tiptap/pm/model";
 import type { EditorProps, EditorView } from "@tiptap/pm/view";
 import { isEqual } from "es-toolkit";
+import { textWithCells } from "../../../../ui-kit/textWithCells.ts";
 import { givesNoOrders } from "../../givesNoOrders.ts";
 import type { AttachmentList } from "../attachments/AttachmentList.ts";
 import { HandedIn, isHandedIn } from "./HandedIn.ts";
@@ -36,10 +37,10 @@ export function fileHandlers(attachments: AttachmentList): DomHandlers {
 export const parsePastedText: EditorProps["clipboardTextParser"] = (text, _position, _isPlain, view) =>
   new Slice(paragraphsOf([text], view.state.schema), 1, 1);
 
-/** The editor knows no tables, and would run the cells of a row together. Their plain text has tabs between them. */
+/** The editor knows no tables, and would run the cells of a row together. */
 function pasteTableAsText(view: EditorView, clipboard: DataTransfer): boolean {
-  const text = clipboard.getData("text/plain");
-  return text !== "" && /<table[\s>]/i.test(clipboard.getData("text/html")) && view.pasteText(text);
+  const [text, html] = [clipboard.getData("text/plain"), clipboard.getData("text/html")];
+  return text !== "" && /<table[\s>]/i.test(html) && view.pasteText(textWithCells(text, html));
 }
 
 /** From a composer of this window, where each letter keeps its mark. What the clipboard says of itself counts for nothing. */

@@ -122,7 +122,7 @@ function Field({ field }: { field: PreviewField }) {
 
 interface RowProps {
   name: string;
-  /** Their beginnings stand below each other. */
+  /** They have the row's whole width, below its name. */
   hasLines?: boolean;
   className?: string;
   children: ReactNode;
@@ -130,8 +130,8 @@ interface RowProps {
 
 function Row({ name, hasLines, className, children }: RowProps) {
   return (
-    <div className={cn("wrap-anywhere flex gap-3 px-3 py-1.5", className)}>
-      <dt className="max-w-1/2 shrink-0 text-muted-foreground">{showHiddenMarks(name)}</dt>
+    <div className={cn("wrap-anywhere flex px-3 py-1.5", hasLines ? "flex-col" : "gap-3", className)}>
+      <dt className={cn("shrink-0 text-muted-foreground", !hasLines && "max-w-1/2")}>{showHiddenMarks(name)}</dt>
       <dd className={cn("min-w-0 flex-1 whitespace-pre-wrap", !hasLines && "text-right")}>{children}</dd>
     </div>
   );

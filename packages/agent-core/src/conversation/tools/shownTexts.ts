@@ -1,0 +1,60 @@
+import { readFileSync } from "node:fs";
+import { relative } from "node:path";
+import { isInside } from "@korvane/files";
+import { type ApprovalPreviewItem, decodeText } from "@korvane/protocol";
+import { uniqBy } from "es-toolkit";
+import type { Wording } from "../../ground/model/wording.ts";
+import { itemsOf, type PastCall } from "./pastCalls.ts";
+import type { Operation, ToolScope } from "./Tool.ts";
+
+const UNSEEN = "unseen:";
+/** Some 500 lines, so that scripts are whole. */
+const MOST_CHARACTERS = 20_000;
+
+/** Whoever allows a text must know that the card doesn't show all of it. */
+export function shownText(text: string, say: Wording): string {
+  const more = text.length - MOST_CHARACTERS;
+  return more > 0 ? text.slice(0, MOST_CHARACTERS) + say("workspace.moreCharacters", { count: more }) : text;
+}
+
+/**
+ * A command can run what the agent has written before, under any name or none. So its card shows these files as they are
+ * then, and the commands that ran unasked, the last first, but for what the user has read on an earlier card.
+ */
+export function withWrittenFiles(operation: Operation, scope: ToolScope): Operation {
+  const { run, toolCallId, sources } = scope;
+  const card = run.transcript.partsOf("action-approval").findLast((it) => it.toolCallId === toolCallId);
+  // Nobody is asked.
+  if (operation.isAllowed && !card) return operation;
+  const writings = sources.writingCalls;
+  const [target, ...others] = operation.targets;
+  // Only the agent's writing counts from then on: the commands that are allowed with it may change the files, too.
+  const isAsShown = card && writings.every(({ endedAt }) => endedAt <= card.requestedAt);
+  const unseen = isAsShown
+    ? itemsOf(card).filter(({ itemKey }) => itemKey.startsWith(UNSEEN))
+    : uniqBy(writings.toReversed(), thingOf)
+        .flatMap((call) => rowOf(call, scope) ?? [])
+        .filter((row) => !sources.hasShown(row));
+  return {
+    ...operation,
+    targets: [{ ...target, targetItemList: [...(target?.targetItemList ?? []), ...unseen] }, ...others],
+  };
+}
+
+/** A file's path, or a command. */
+const thingOf = ({ toolName, input, data }: PastCall) =>
+  String(toolName === "exec" ? Object(input).command : data.path);
+
+function rowOf(call: PastCall, { run: { say }, workspace }: ToolScope): ApprovalPreviewItem | undefined {
+  const path = thingOf(call);
+  const itemKey = UNSEEN + path;
+  if (call.toolName === "exec") return { itemKey, itemName: say("labels.ranUnasked"), itemValue: path };
+  try {
+    const name = isInside(workspace, path) ? relative(workspace, path) : path;
+    const itemValue = shownText(decodeText(readFileSync(path)), say);
+    return { itemKey, itemName: `${say("labels.file")}: ${name}`, itemValue };
+  } catch {
+    // It is gone.
+    return undefined;
+  }
+}
