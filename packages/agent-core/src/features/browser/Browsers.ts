@@ -65,7 +65,7 @@ export class Browsers {
       try {
         browser.tellIfClosed(run);
         if (needsSeenTab && !browser.tabOf(run)) throw new Error(lookFirst(say));
-        await overlay.showFor(run.signal, ask);
+        await overlay.showFor(run, ask);
         return await work(askIn(await browser.enterTab(run, ask), ask, say));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
@@ -98,9 +98,14 @@ export class Browsers {
   }
 
   #add(storeKey: string) {
-    const hiding = { target: targetFromStoreId(storeKey), tool: BROWSER_TOOLS.HIDE_OVERLAY, params: {} };
+    const hide = async ({ services, turn }: ToolRun) => {
+      // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
+      const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";
+      const target = targetFromStoreId(storeKey);
+      await this.line.call({ target, tool: BROWSER_TOOLS.HIDE_OVERLAY, params: { isDone } }, this.life);
+    };
     // It fails only with the port, and the main process takes a closed port's overlays away itself.
-    const overlay = new RunOverlay(() => void this.line.call(hiding, this.life).catch(() => {}));
+    const overlay = new RunOverlay((last) => void hide(last).catch(() => {}));
     const added = { browser: new SharedBrowser(), overlay };
     this.#byStoreKey.set(storeKey, added);
     return added;

@@ -56,7 +56,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     ports.push(port);
     port.on("message", (message) => {
       if (message.tool?.endsWith("_overlay")) {
-        overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}`);
+        const end = message.params.isDone ? " done" : "";
+        overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}${end}`);
         return port.postMessage({ requestId: message.requestId, ok: true });
       }
       if (message.tool === "stores:list") {
@@ -393,7 +394,7 @@ test("results have the shapes that their views read, and go to the store that is
   ]);
   expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "s2" } }]);
   // The wait for the approval ends a run, too.
-  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own");
+  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own done");
 });
 
 test("a store's name means the store that has it by now, or had it when the list could last be read", async () => {

@@ -1,4 +1,4 @@
-import type { RequestListener } from "node:http";
+import type { RequestListener, ServerResponse } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
@@ -31,7 +31,7 @@ afterAll(async () => {
 async function onForm(html = FORM) {
   const runtime = startBrowserRuntime(chromium.browser);
   const agent = runtime.connect();
-  const evaluate = (expression: string) => agent.ask("browser_evaluate", { expression });
+  const evaluate = (expression: string) => agent.ask("browser_evaluate", { expression, isLook: true });
   await agent.ask("browser_navigate", { url: sites.serve("https://shop.test/form", html) });
   await expect.poll(() => evaluate("document.readyState")).toBe("complete");
   return { ...runtime, ...agent, evaluate };
@@ -628,6 +628,33 @@ test("a look waits for what the page fetches because of a click or a searched te
   expect(await ask("browser_get_text")).toContain("of tea");
 });
 
+test("a look doesn't wait for another site's frame, whose end the page isn't told", async () => {
+  const { ask } = await onForm(`<iframe src="https://other.test/"></iframe>`);
+  const startedAt = performance.now();
+  for (let round = 0; round < 2; round++) {
+    await ask("browser_navigate", { url: "https://shop.test/form" });
+    await ask("browser_snapshot");
+  }
+  expect(performance.now() - startedAt).toBeLessThan(8000);
+});
+
+test("a script that is stopped while it waits for the page never runs", async () => {
+  const { ask, send, port, evaluate } = await onForm(
+    `<button onclick="fetch('slow')">Go</button><script>did = 0</script>`,
+  );
+  const asked = new Promise<ServerResponse>((resolve) =>
+    sites.serve("https://shop.test/slow", (_request, response) => resolve(response)),
+  );
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  const requestId = send("browser_evaluate", { expression: "did++" });
+  await pause(300);
+  port.postMessage({ type: "cancel", requestId });
+  (await asked).end();
+  await ask("browser_get_text");
+  expect(await evaluate("did")).toBe(0);
+});
+
 test("a button is clicked though it moves up as its field is left, and a message goes", async () => {
   const { ask, evaluate } =
     await onForm(`<input id="field" onblur="message.remove()"><p id="message">A title is needed</p>
@@ -1032,9 +1059,15 @@ test("a store that is still launching is unavailable, though its browser answers
 test("what was typed last is saved by a page that waits for its field to be left", async () => {
   const { ask, evaluate } = await onForm(`<input value="9.90" onblur="saved = this.value"><script>saved = ""</script>`);
   await ask("browser_snapshot");
-  await ask("browser_type", { elementIndex: 0, text: "12.00" });
-  await ask("browser_snapshot");
+  const type = () => ask("browser_type", { elementIndex: 0, text: "12.00" });
+  await type();
   await ask("browser_hide_overlay");
+  // As the person does who wants to go on there.
+  await ask("browser_click", { elementIndex: 0 });
+  await ask("browser_hide_overlay", { isDone: true });
+  expect(await evaluate("saved")).toBe("");
+  await type();
+  await ask("browser_hide_overlay", { isDone: true });
   expect(await evaluate("saved")).toBe("12.00");
 });
 

@@ -41,7 +41,8 @@ export async function runBrowserTool(manager: BrowserModeManager, call: BrowserT
   // The end of a run must not bring back a browser that the person has closed.
   if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) {
     manager.setTargetIdle(call.target);
-    return (await manager.getCdpBrowser(call.target))?.leaveFields();
+    const isDone = new ToolParams(call.params).flag("isDone");
+    return isDone ? (await manager.getCdpBrowser(call.target))?.leaveFields() : undefined;
   }
   const hasLaunched = await manager.ensureRunning(call.target);
   throwIfCancelled(call.signal);
@@ -100,16 +101,17 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     await browser.awakePages.wake(pageId);
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
+    // Where the page is, it knows at any time.
+    const asksPlace = scope.params.flag("isLook");
     // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
     if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
+    // The work itself tells of a dialog: nothing has been done yet.
+    else if (!asksPlace) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
-    const use = () =>
-      unlessDialogOpens(dialogs, async () => {
-        if (!presses) await browser.requests.settled(pageId);
-        return work(pageId, scope);
-      });
+    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const act = () => (presses ? browser.press(use) : use());
-    const result = await (fetchesWithin === undefined ? act() : browser.requests.follow(pageId, fetchesWithin, act));
+    const isAct = fetchesWithin !== undefined && !asksPlace;
+    const result = await (isAct ? browser.requests.follow(pageId, fetchesWithin, act) : act());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
@@ -117,9 +119,9 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
 }
 
 const ACTS = { fetchesWithin: 50 };
-const PRESSES = { ...ACTS, presses: true };
-/** Many pages begin to search when nothing more has been typed for a moment. */
-const TYPES = { ...PRESSES, fetchesWithin: 350 };
+/** Many pages wait for a further tick, and longer for a further letter, before they begin to search. */
+const PRESSES = { presses: true, fetchesWithin: 350 };
+const TYPES = { presses: true, fetchesWithin: 700 };
 
 /** A click on what takes a file would open the system's dialog in front of the person. */
 function clicking(work: (pageId: string, scope: ToolScope) => Promise<unknown>): ToolWork {

@@ -32,7 +32,8 @@ export class PageRequests {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
         // A frame's next document ends what the one before has asked for, and not all of that is told.
         if (requestId === loaderId) for (const [id, frame] of underWay) if (frame === frameId) underWay.delete(id);
-        underWay.set(requestId, frameId);
+        // The end of another site's frame is told elsewhere, and a look doesn't read what is in frames.
+        if (requestId !== loaderId || frameId === pageId) underWay.set(requestId, frameId);
       }),
       connection.onEvent("Network.loadingFinished", end),
       connection.onEvent("Network.loadingFailed", end),

@@ -11,7 +11,7 @@ import { scrollByScreen } from "./scrolling.page.ts";
 import { textOfPage } from "./textOfPage.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
-import { noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import { isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
@@ -33,7 +33,7 @@ export default {
 
   leaveField() {
     const { activeElement } = document;
-    const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && !personHasTyped();
+    const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && isStillAgents();
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },
 

@@ -84,7 +84,7 @@ export interface FieldContent {
 export interface PageActions {
   setPageIdentity(pageId: string): void;
   holdsTypedText(): boolean;
-  /** The one that the agent has filled in, unless the person has typed since. */
+  /** The one that the agent has filled in, unless the person has typed or pressed something since. */
   leaveField(): void;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;

@@ -4,6 +4,8 @@ interface Typing {
   isAgents: boolean;
   /** All that the browser could take back in this document. */
   isAllAgents: boolean;
+  /** Since the agent typed last. */
+  isPressed?: boolean;
 }
 
 const canUndo = (page: Document | null) => page?.queryCommandEnabled("undo") ?? false;
@@ -12,7 +14,7 @@ const canUndo = (page: Document | null) => page?.queryCommandEnabled("undo") ?? 
 export function noteAgentTyping(isAgents: boolean): void {
   const known: Typing | undefined = Reflect.get(document, KEY);
   const typing = known ?? { isAgents, isAllAgents: !canUndo(document) };
-  typing.isAgents = isAgents;
+  Object.assign(typing, { isAgents, isPressed: false });
   if (known) return;
   Reflect.set(document, KEY, typing);
   // A tick or a choice is no text, and may be the agent's click.
@@ -20,6 +22,13 @@ export function noteAgentTyping(isAgents: boolean): void {
     if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.isAllAgents = false;
   };
   addEventListener("input", noteOthers, { capture: true });
+  addEventListener("pointerdown", () => Object.assign(typing, { isPressed: true }), { capture: true });
+}
+
+/** Whoever presses something after the agent has typed either leaves its field by that or wants to go on in it. */
+export function isStillAgents(): boolean {
+  const typing: Typing | undefined = Reflect.get(document, KEY);
+  return typing?.isPressed === false && !personHasTyped();
 }
 
 /** Whether the person has typed something here that the browser could still take back. */
