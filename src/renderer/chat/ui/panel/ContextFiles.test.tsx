@@ -1,13 +1,14 @@
 import { setTimeout } from "node:timers/promises";
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { ContextFiles } from "./ContextFiles.tsx";
 
-test("the list opens for a new file, but not over a question", async () => {
-  const artifacts = [{ artifactId: "0", fileName: "plan.md" }];
+test("the list opens for a new file, but not over a question, which also closes it", async () => {
+  const fileNamed = (fileName: string) => ({ artifactId: fileName, fileName, mimeType: null, filePath: null });
+  const artifacts = [fileNamed("plan.md")];
   const getSessionContextStrip = async () => ({ artifacts: [...artifacts], inputFiles: [] });
   const transport = { getSessionContextStrip } as Partial<ChatTransport> as ChatTransport;
   const queryClient = new QueryClient();
@@ -20,7 +21,7 @@ test("the list opens for a new file, but not over a question", async () => {
   );
   const make = (fileName: string) =>
     act(async () => {
-      artifacts.push({ artifactId: fileName, fileName });
+      artifacts.push(fileNamed(fileName));
       await queryClient.refetchQueries();
       // The page hears of it a moment later.
       await setTimeout();
@@ -32,4 +33,6 @@ test("the list opens for a new file, but not over a question", async () => {
   expect(screen.queryByRole("dialog")).toBeNull();
   await make("orders.csv");
   await screen.findByRole("dialog");
+  rerender(show(true));
+  await vi.waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
 });

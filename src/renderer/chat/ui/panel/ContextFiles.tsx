@@ -7,7 +7,7 @@ interface ContextFilesProps {
   sessionId: string | null;
   /** While the panel is hidden, nothing opens by itself. */
   isActive: boolean;
-  /** Nor while the agent waits for an answer: that would cover what it asks. */
+  /** The agent waits for an answer, and the list would cover what it asks. Only the user opens it then. */
   isAsked: boolean;
   onOpenFile(path: string): void;
 }
@@ -26,7 +26,8 @@ export function ContextFiles({ sessionId, isActive, isAsked, onOpenFile }: Conte
     if (!strip || !isFetchedAfterMount) return;
     const known = knownOutputIds.current;
     const outputIds = strip.artifacts.map(({ artifactId }) => artifactId);
-    if (known && !isAsked && outputIds.some((id) => !known.has(id))) setOpen(true);
+    if (isAsked) setOpen(false);
+    else if (known && outputIds.some((id) => !known.has(id))) setOpen(true);
     knownOutputIds.current = new Set([...(known ?? []), ...outputIds]);
   }, [strip, isFetchedAfterMount, isAsked]);
 
