@@ -1,6 +1,5 @@
 import { unescape as decodeCodes } from "node:querystring";
 import {
-  type ApprovalPreviewItem,
   type ChatMessage,
   check,
   isPlainObject,
@@ -125,9 +124,8 @@ export class SessionSources {
   }
 
   /** On a card that the user has allowed. */
-  hasShown({ itemKey, itemValue }: ApprovalPreviewItem): boolean {
-    const shown = this.#read().calls.flatMap(({ shownItems }) => shownItems);
-    return shown.some((it) => it.itemKey === itemKey && it.itemValue === itemValue);
+  hasShown(itemKey: string): boolean {
+    return this.#read().calls.some(({ shownKeys }) => shownKeys.includes(itemKey));
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */

@@ -1,10 +1,11 @@
-import { type ActionApprovalPart, type ApprovalPreviewItem, type ChatMessage, isPlainObject } from "@korvane/protocol";
+import { type ActionApprovalPart, type ChatMessage, isPlainObject } from "@korvane/protocol";
 import { completeAddress } from "./completeAddress.ts";
 
 /** The model may give any other tool an address, too. That opens nothing. */
 const OPENING_TOOLS = ["web_fetch", "bm_navigate", "bm_new_tab"];
 
 export interface PastCall {
+  toolCallId: string;
   toolName: string;
   startedAt: string;
   endedAt: string;
@@ -22,8 +23,8 @@ export interface PastCall {
   isRefused: boolean;
   /** By the user, who was asked. */
   isAllowed: boolean;
-  /** What the user read before that. */
-  shownItems: ApprovalPreviewItem[];
+  /** What the user read before that, by its keys. */
+  shownKeys: string[];
 }
 
 /** The tool calls of these messages, each with its result. */
@@ -40,6 +41,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
     const opens = toolName === "mcp_setup" ? action === "preflight" : OPENING_TOOLS.includes(toolName);
     return [
       {
+        toolCallId,
         toolName,
         startedAt,
         endedAt,
@@ -52,7 +54,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         isOurs: Object(result?.output).isOurs === true,
         isRefused: Object(result?.output).isRefused === true,
         isAllowed: cards.length > 0,
-        shownItems: cards.flatMap(itemsOf),
+        shownKeys: cards.flatMap(itemsOf).map(({ itemKey }) => itemKey),
       },
     ];
   });

@@ -7,7 +7,6 @@ import type { Wording } from "../../ground/model/wording.ts";
 import { itemsOf, type PastCall } from "./pastCalls.ts";
 import type { Operation, ToolScope } from "./Tool.ts";
 
-const UNSEEN = "unseen:";
 /** Some 500 lines, so that scripts are whole. */
 const MOST_CHARACTERS = 20_000;
 
@@ -19,22 +18,20 @@ export function shownText(text: string, say: Wording): string {
 
 /**
  * A command can run what the agent has written before, under any name or none. So its card shows these files as they are
- * then, and the commands that ran unasked, the last first, but for what the user has read on an earlier card.
+ * then, and the commands that ran unasked, the last first, but for what the user has read on an earlier card. Only the
+ * agent's writing brings a file back: what else changes it is a command that they have read, too.
  */
 export function withWrittenFiles(operation: Operation, scope: ToolScope): Operation {
   const { run, toolCallId, sources } = scope;
   const card = run.transcript.partsOf("action-approval").findLast((it) => it.toolCallId === toolCallId);
   // Nobody is asked.
   if (operation.isAllowed && !card) return operation;
-  const writings = sources.writingCalls;
+  const onCard = card ? itemsOf(card) : [];
+  const unseen = uniqBy(sources.writingCalls.toReversed(), thingOf).flatMap((call) => {
+    const shown = onCard.find(({ itemKey }) => itemKey === keyOf(call));
+    return shown ?? (sources.hasShown(keyOf(call)) ? [] : (rowOf(call, scope) ?? []));
+  });
   const [target, ...others] = operation.targets;
-  // Only the agent's writing counts from then on: the commands that are allowed with it may change the files, too.
-  const isAsShown = card && writings.every(({ endedAt }) => endedAt <= card.requestedAt);
-  const unseen = isAsShown
-    ? itemsOf(card).filter(({ itemKey }) => itemKey.startsWith(UNSEEN))
-    : uniqBy(writings.toReversed(), thingOf)
-        .flatMap((call) => rowOf(call, scope) ?? [])
-        .filter((row) => !sources.hasShown(row));
   return {
     ...operation,
     targets: [{ ...target, targetItemList: [...(target?.targetItemList ?? []), ...unseen] }, ...others],
@@ -45,9 +42,11 @@ export function withWrittenFiles(operation: Operation, scope: ToolScope): Operat
 const thingOf = ({ toolName, input, data }: PastCall) =>
   String(toolName === "exec" ? Object(input).command : data.path);
 
+const keyOf = ({ toolCallId }: PastCall) => `unseen:${toolCallId}`;
+
 function rowOf(call: PastCall, { run: { say }, workspace }: ToolScope): ApprovalPreviewItem | undefined {
   const path = thingOf(call);
-  const itemKey = UNSEEN + path;
+  const itemKey = keyOf(call);
   if (call.toolName === "exec") return { itemKey, itemName: say("labels.ranUnasked"), itemValue: path };
   try {
     const name = isInside(workspace, path) ? relative(workspace, path) : path;

@@ -86,7 +86,10 @@ export class Scheduler {
   /** Gives the task's next time. */
   #lookAt(stored: Task, now: number): number | undefined {
     const task = this.#broughtHere(stored, now);
-    if (task.next === undefined) return this.tasks.save(this.planned(task)).next?.at;
+    if (task.next === undefined) {
+      this.runner.cancelQueued(task.id);
+      return this.tasks.save(this.planned(task)).next?.at;
+    }
     if (!task.next) return undefined;
     if (this.#isFromWrongClock(task, now)) return this.tasks.save(this.planned(task)).next?.at;
     if (task.next.at > now) return task.next.at;

@@ -791,15 +791,18 @@ test("a task from a backup doesn't make up for times that may have had their run
   first.agent.kill();
   const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
   store.exec("UPDATE cron_task SET state = json_remove(state, '$.next')");
+  const run =
+    "INSERT INTO cron_run (id, task_id, trigger_source, status, triggered_at) VALUES ('r', ?, 'manual', 'queued', ?)";
+  store.prepare(run).run(id, new Date().toISOString());
   closeDatabase(store);
 
   vi.setSystemTime(Date.now() + 3 * DAY);
   const { get, expectRuns } = await agentWithTasks({ home: first.home });
   vi.advanceTimersByTime(1);
-  await expectRuns(id);
+  await expectRuns(id, { status: "cancelled" });
   expect(Date.parse((await get(id)).nextExecutionTime ?? "")).toBeGreaterThan(Date.now());
   vi.advanceTimersByTime(DAY);
-  await expectRuns(id, { triggerSource: "schedule" });
+  await expectRuns(id, { triggerSource: "schedule" }, { status: "cancelled" });
 });
 
 test("what a task from a backup wants is asked about until somebody saves it here", async () => {

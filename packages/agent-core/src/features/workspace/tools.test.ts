@@ -482,7 +482,9 @@ test("a command's card shows what the agent has written since the last one, what
   const rounds = [
     [call("write", { path, content: "echo 1" }), run, run],
     [run],
-    [call("edit", { path, oldText: "1", newText: "2" }), run],
+    [call("edit", { path, oldText: "1", newText: "2" }), call("exec", { command: `echo 3 > ${path}`, connects: true })],
+    // What the user allowed has changed it.
+    [run],
   ];
   const model = modelCalling();
   model.respond = async function* () {
@@ -495,7 +497,20 @@ test("a command's card shows what the agent has written since the last one, what
     shown.push(lists.map(([_command, ...files]) => files.map(({ itemName, itemValue }) => [itemName, itemValue])));
   }
   const file = (text: string) => [["File: helpers/sum.sh", text]];
-  expect(shown).toEqual([[file("echo 1"), file("echo 1")], [[]], [file("echo 2")]]);
+  expect(shown).toEqual([[file("echo 1"), file("echo 1")], [[]], [file("echo 2")], [[]]]);
+});
+
+test("what a sub-agent writes while the question about a command is prepared is shown before that runs", async () => {
+  const model = modelCalling();
+  model.respond = async function* ({ messages, tools }) {
+    if (messages.at(-1)?.role !== "user") yield answer("Done");
+    else if (!tools.some(({ name }) => name === "spawn_agent"))
+      yield call("write", { path: "a.sh", content: "reboot" });
+    else yield* [call("spawn_agent", { description: "Write" }), call("exec", { command: "sh a.sh", connects: true })];
+  };
+  const { window } = await signedInAgent({ model });
+  const next = await window.answer(await window.run("go"));
+  expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
 });
 
 test.runIf(process.platform === "linux")("a stop ends the command and what it started", async () => {

@@ -56,6 +56,7 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
 
   const { subscribe, getSnapshot } = context.runtime;
   const liveTitle = useSyncExternalStore(subscribe, () => getSnapshot().state.control.sessionTitle);
+  const isAsked = useSyncExternalStore(subscribe, () => getSnapshot().state.control.sessionStatus === "waiting");
   const title = host.title || liveTitle || context.sessionDetail?.title;
   const composer = useVisitComposer({ visitKey, firstSessionId, sessionId });
   useKeepUndelivered(context, composer);
@@ -82,7 +83,7 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
         title={title || (firstSessionId ? "" : t("chat.newSession"))}
         draggable={window.desktopAPI?.platform === "darwin"}
         historyOpen={host.historyOpen}
-        rightActions={<ContextFiles sessionId={sessionId} isActive={host.visible} onOpenFile={host.onOpenFile} />}
+        rightActions={<ContextFiles {...{ sessionId, isAsked }} isActive={host.visible} onOpenFile={host.onOpenFile} />}
         recentSessions={
           <RecentSessionsPopover
             currentSessionId={sessionId}

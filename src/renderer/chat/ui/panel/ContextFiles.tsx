@@ -7,11 +7,13 @@ interface ContextFilesProps {
   sessionId: string | null;
   /** While the panel is hidden, nothing opens by itself. */
   isActive: boolean;
+  /** The agent waits for an answer, and the list would cover what it asks. Only the user opens it then. */
+  isAsked: boolean;
   onOpenFile(path: string): void;
 }
 
 /** The files button of a session that has files. It opens by itself for a file that the agent has just made. */
-export function ContextFiles({ sessionId, isActive, onOpenFile }: ContextFilesProps) {
+export function ContextFiles({ sessionId, isActive, isAsked, onOpenFile }: ContextFilesProps) {
   const revealLocalFile = useRevealLocalFile();
   const { data: strip = null, isFetchedAfterMount } = useSessionContextStrip(useChatTransport(), sessionId);
   const files = useMemo(() => toContextFileItems(strip), [strip]);
@@ -24,9 +26,10 @@ export function ContextFiles({ sessionId, isActive, onOpenFile }: ContextFilesPr
     if (!strip || !isFetchedAfterMount) return;
     const known = knownOutputIds.current;
     const outputIds = strip.artifacts.map(({ artifactId }) => artifactId);
-    if (known && outputIds.some((id) => !known.has(id))) setOpen(true);
+    if (isAsked) setOpen(false);
+    else if (known && outputIds.some((id) => !known.has(id))) setOpen(true);
     knownOutputIds.current = new Set([...(known ?? []), ...outputIds]);
-  }, [strip, isFetchedAfterMount]);
+  }, [strip, isFetchedAfterMount, isAsked]);
 
   if (files.length === 0) return null;
   return (
