@@ -5,6 +5,7 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import { AT_ONCE_MS } from "../devtools/pages/PageRequests.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
@@ -116,7 +117,7 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
   };
 }
 
-const ACTS = { fetchesWithin: 50 };
+const ACTS = { fetchesWithin: AT_ONCE_MS };
 const PRESSES = { ...ACTS, presses: true };
 /** Many pages begin to search when nothing more has been typed for a moment. */
 const TYPES = { ...PRESSES, fetchesWithin: 350 };
@@ -136,9 +137,7 @@ const TOOLS: Record<string, ToolWork> = {
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
     if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
-    const reached = await unlessDialogOpens(dialogs, () =>
-      browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.navigate(pageId, url)),
-    );
+    const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url));
     if (reached === "download") return { isDownload: true };
     browser.watch(pageId);
     return undefined;

@@ -7,6 +7,8 @@ const PATIENCE_MS = 5000;
 /** For the page to show what has come, or to ask for more. */
 const DRAWING_MS = 50;
 const PAUSE_MS = 20;
+/** Within it of most acts the page begins to fetch what comes of them. */
+export const AT_ONCE_MS = 50;
 const AWAITED = ["Document", "Script", "XHR", "Fetch"];
 
 /**
