@@ -28,15 +28,21 @@ export class PageRequests {
     if (!sessionId) return act();
     /** With their frames. */
     const underWay = new Map<unknown, unknown>();
+    /** Of the page itself: it counts until its scripts have run, since only then they have asked for the rest. */
+    let documentId: unknown;
     const end = ({ requestId }: { requestId?: unknown }) => void underWay.delete(requestId);
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
         // A frame's next document ends what the one before has asked for, and not all of that is told.
         if (requestId === loaderId) for (const [id, frame] of underWay) if (frame === frameId) underWay.delete(id);
+        if (requestId === loaderId && frameId === pageId) documentId = requestId;
         underWay.set(requestId, frameId);
       }),
-      connection.onEvent("Network.loadingFinished", end),
+      connection.onEvent("Page.domContentEventFired", (_event, source) => {
+        if (source.sessionId === sessionId) underWay.delete(documentId);
+      }),
+      connection.onEvent("Network.loadingFinished", (finished) => finished.requestId === documentId || end(finished)),
       connection.onEvent("Network.loadingFailed", end),
       connection.onEvent("Target.detachedFromTarget", (detached) => {
         if (detached.sessionId === sessionId) underWay.clear();
@@ -45,6 +51,7 @@ export class PageRequests {
     // In force at once, though a page that has crashed or waits for its document never answers.
     const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
     connection.send("Network.enable", buffers, sessionId).catch(() => {});
+    connection.send("Page.enable", {}, sessionId).catch(() => {});
     try {
       return await act();
     } finally {
