@@ -15,6 +15,7 @@ import {
   writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
+import { HELPERS_FOLDER } from "../../ground/store/CompanyFolder.ts";
 import { closedOff } from "./closedOff.ts";
 import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
@@ -55,7 +56,7 @@ export const execTool = (): Tool =>
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
   const { run, workspace: cwd, outputFolder } = scope;
   // The user's own is there; one of ours may still be to come.
-  for (const folder of [outputFolder, cwd]) await mkdir(folder, { recursive: true });
+  for (const folder of [join(outputFolder, HELPERS_FOLDER), cwd]) await mkdir(folder, { recursive: true });
   const before = await filesIn(outputFolder);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
   const changed = [...(await filesIn(outputFolder))].filter(([path, { mtimeMs, size }]) => {

@@ -459,7 +459,7 @@ test.skipIf(process.platform === "win32")(
           "exec",
           // The last word is in GBK, as out of a shop's table.
           {
-            command: `echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'; exit 2`,
+            command: `touch helpers/sum.py; echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'; exit 2`,
           },
         ],
         ["write", { path: "out.txt", content: "What the agent's own command has made needn't be read" }],

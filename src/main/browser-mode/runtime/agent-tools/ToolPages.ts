@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
+import { AT_ONCE_MS } from "../devtools/pages/PageRequests.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
@@ -52,13 +53,19 @@ export class ToolPages {
     return { pageId, url, title };
   }
 
+  /** The next look waits for what the page then fetches. */
+  navigate(pageId: string, url: string): Promise<"page" | "download"> {
+    const { browser } = this.parts;
+    return browser.requests.follow(pageId, AT_ONCE_MS, () => browser.navigate(pageId, url));
+  }
+
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */
   async openInNewTab(url: string, isBehind = !this.isInFront): Promise<{ pageId: string } | { isDownload: true }> {
     const { browser, livePages } = this.parts;
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
     if (url === "about:blank") return { pageId };
-    if ((await browser.navigate(pageId, url)) === "page") {
+    if ((await this.navigate(pageId, url)) === "page") {
       browser.watch(pageId);
       return { pageId };
     }

@@ -613,7 +613,7 @@ test("a field that holds another text once it is left is told with the next text
   expect(await type(1, "21")).toEqual({ value: "21" });
 });
 
-test("a look waits for what the page fetches because of a click or a searched text", async () => {
+test("a look waits for what the page fetches because of a click, a searched text or a new tab", async () => {
   for (const path of ["30 days", "tea"]) {
     const answer: RequestListener = (_request, response) => void setTimeout(() => response.end(`of ${path}`), 700);
     sites.serve(`https://shop.test/${encodeURIComponent(path)}`, answer);
@@ -625,6 +625,10 @@ test("a look waits for what the page fetches because of a click or a searched te
   await ask("browser_click", { elementIndex: 0 });
   expect(await ask("browser_get_text")).toContain("of 30 days");
   await ask("browser_type", { elementIndex: 1, text: "tea" });
+  expect(await ask("browser_get_text")).toContain("of tea");
+  const report = `<p id="shown">of nothing</p>
+    <script>fetch("tea").then(async (answer) => { shown.textContent = await answer.text() })</script>`;
+  await ask("browser_new_tab", { url: sites.serve("https://shop.test/report", report) });
   expect(await ask("browser_get_text")).toContain("of tea");
 });
 

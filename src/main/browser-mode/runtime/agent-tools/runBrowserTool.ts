@@ -5,6 +5,7 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import { AT_ONCE_MS } from "../devtools/pages/PageRequests.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
@@ -118,7 +119,7 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
   };
 }
 
-const ACTS = { fetchesWithin: 50 };
+const ACTS = { fetchesWithin: AT_ONCE_MS };
 /** Many pages wait for a further tick, and longer for a further letter, before they begin to search. */
 const PRESSES = { presses: true, fetchesWithin: 350 };
 const TYPES = { presses: true, fetchesWithin: 700 };
@@ -138,9 +139,7 @@ const TOOLS: Record<string, ToolWork> = {
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
     if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
-    const reached = await unlessDialogOpens(dialogs, () =>
-      browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.navigate(pageId, url)),
-    );
+    const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url));
     if (reached === "download") return { isDownload: true };
     browser.watch(pageId);
     return undefined;

@@ -694,6 +694,14 @@ test.each([
   ]);
 });
 
+test("a remembered rule comes with its date, since a later one may contradict it", async () => {
+  const rule = call("memory_save", { content: "Refund at most 50 EUR", type: "preference" });
+  const { asked, window } = await agentAsking([(reply) => reply.say(rule), (reply) => reply.say("Noted")]);
+  await window.run("Refund at most 50 EUR, always");
+  await window.run("hello");
+  expect(asked.at(-1)?.messages[0]?.content).toMatch(/Refund at most 50 EUR \(\d{4}-\d\d-\d\d\)\n/);
+});
+
 test("the next message doesn't wait for a title, which comes after it", async () => {
   const asides: Reply[] = [];
   const server = await serving(({ tools, messages }, reply) => {

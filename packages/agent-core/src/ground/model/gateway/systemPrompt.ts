@@ -98,13 +98,11 @@ export function requestNotesOf({ missingSkills, outdatedSkills, memories }: Mode
   ];
 }
 
-/** Of two facts that contradict each other, the newer one counts. */
+/** Of two that contradict each other, the newer one counts. */
 function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
   return memories
     .filter(({ type }) => type === wanted)
-    .map(
-      ({ id, content, updatedAt }) => `- [${id}] ${content}${wanted === "fact" ? ` (${updatedAt.slice(0, 10)})` : ""}`,
-    )
+    .map(({ id, content, updatedAt }) => `- [${id}] ${content} (${updatedAt.slice(0, 10)})`)
     .join("\n");
 }
 

@@ -7,6 +7,8 @@ const PATIENCE_MS = 5000;
 /** For the page to show what has come, or to ask for more. */
 const DRAWING_MS = 50;
 const PAUSE_MS = 20;
+/** Within it of most acts the page begins to fetch what comes of them. */
+export const AT_ONCE_MS = 50;
 const AWAITED = ["Document", "Script", "XHR", "Fetch"];
 
 /**
@@ -26,16 +28,22 @@ export class PageRequests {
     if (!sessionId) return act();
     /** With their frames. */
     const underWay = new Map<unknown, unknown>();
+    /** Of the page itself: it counts until its scripts have run, since only then they have asked for the rest. */
+    let documentId: unknown;
     const end = ({ requestId }: { requestId?: unknown }) => void underWay.delete(requestId);
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
         // A frame's next document ends what the one before has asked for, and not all of that is told.
         if (requestId === loaderId) for (const [id, frame] of underWay) if (frame === frameId) underWay.delete(id);
+        if (requestId === loaderId && frameId === pageId) documentId = requestId;
         // The end of another site's frame is told elsewhere, and a look doesn't read what is in frames.
-        if (requestId !== loaderId || frameId === pageId) underWay.set(requestId, frameId);
+        if (requestId !== loaderId || requestId === documentId) underWay.set(requestId, frameId);
       }),
-      connection.onEvent("Network.loadingFinished", end),
+      connection.onEvent("Page.domContentEventFired", (_event, source) => {
+        if (source.sessionId === sessionId) underWay.delete(documentId);
+      }),
+      connection.onEvent("Network.loadingFinished", (finished) => finished.requestId === documentId || end(finished)),
       connection.onEvent("Network.loadingFailed", end),
       connection.onEvent("Target.detachedFromTarget", (detached) => {
         if (detached.sessionId === sessionId) underWay.clear();
@@ -44,6 +52,7 @@ export class PageRequests {
     // In force at once, though a page that has crashed or waits for its document never answers.
     const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
     connection.send("Network.enable", buffers, sessionId).catch(() => {});
+    connection.send("Page.enable", {}, sessionId).catch(() => {});
     try {
       return await act();
     } finally {
