@@ -155,7 +155,7 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence);
   expect(inFront()).toEqual(before);
   await worked.evaluate(
-    `document.querySelector("button").onclick = () => window.open("/pay", "", "width=300,height=300")`,
+    `document.querySelector("button").onclick = () => (window.pay = open("/pay", "", "width=300,height=300"))`,
   );
   await browser.press(async () => {
     await browser.clickByCoordinates(worked.pageId, 30, 20);
@@ -163,6 +163,14 @@ test("who types in one store loses no letter while the agent clicks and opens ta
     // The person doesn't wait until the press is over.
     await expect.poll(inFront).toEqual(before);
   });
+  // It lies right above the store's window, and closes.
+  for (const window of [String(display?.run("xdotool", "search", "--name", "/pay")), ofPerson])
+    display?.run("xdotool", "windowactivate", "--sync", window);
+  await browser.press(async () => {
+    await worked.evaluate("pay.close()");
+    await sleep(300);
+  });
+  expect(display?.run("wmctrl", "-m")).toContain("Openbox");
   // What the page opens only once the click is over.
   await browser.dialogs.watch(worked.pageId);
   for (const opens of [`window.open("/label")`, `alert("Refunded")`]) {

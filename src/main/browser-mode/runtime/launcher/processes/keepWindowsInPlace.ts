@@ -4,7 +4,7 @@ import { WM_HINTS, XServer } from "./XServer.ts";
 const [FOCUS_IN, FOCUS_OUT, CLIENT_MESSAGE] = [9, 10, 33];
 const NOT_FROM_A_NEIGHBOUR = 3;
 const TO_WINDOW_MANAGER = 0x180000;
-const [ASKED_BY_PERSON, ABOVE, BELOW] = [2, 0, 1];
+const [ASKED_BY_PERSON, ABOVE] = [2, 0];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 40;
@@ -73,13 +73,16 @@ export async function keepWindowsInPlace<Result>(
       if (!hasStrayed && (await desktop.usedAt(window)) !== usedAt[place]) {
         inUse = window;
         await desktop.activate(window);
-      } else if (window !== (await desktop.active())) {
-        if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
-        // It may have been raised before we looked.
-        desktop.lower(window, stacking[stacking.indexOf(window) + 1] ?? inUse);
-      }
+      } else if (isElsewhere && window !== (await desktop.active())) desktop.tellFocus(window, FOCUS_OUT);
     }
     await giveBack();
+    const now = await desktop.windows();
+    const hasComeOver = (window: number, other: number) =>
+      window !== inUse &&
+      now.indexOf(window) > now.indexOf(other) &&
+      // It may have been raised before we looked.
+      (other === inUse || stacking.indexOf(window) < stacking.indexOf(other));
+    for (const other of stacking) if (windows.some((window) => hasComeOver(window, other))) desktop.raise(other);
     // What was only sent has arrived when a question is answered.
     await desktop.active();
   }
@@ -180,12 +183,10 @@ class Desktop {
     for (let look = 0; look < MOST_LOOKS && (await this.active()) !== window; look++) await pause(LOOK_PAUSE_MS);
   }
 
-  /** Below the other. */
-  lower(window: number, other: number | undefined): void {
-    if (other) this.ask(window, this.atoms._NET_RESTACK_WINDOW, [ASKED_BY_PERSON, other, BELOW]);
-  }
-
-  /** Above all others. The keyboard stays where it is. */
+  /**
+   * Above all others. The keyboard stays where it is. To name a neighbour instead would end some window managers when that
+   * has just closed.
+   */
   raise(window: number): void {
     this.ask(window, this.atoms._NET_RESTACK_WINDOW, [ASKED_BY_PERSON, 0, ABOVE]);
   }
