@@ -11,6 +11,9 @@ const MOST_LOOKS = 40;
 /** Shorter than a key is held, so that hardly a letter gets lost. */
 const LOOK_PAUSE_MS = 5;
 
+/** The processes of the browsers to which the person is just coming. */
+const comingTo = new Set<number>();
+
 export interface KeptBrowser {
   pid: number;
   env: NodeJS.ProcessEnv;
@@ -43,7 +46,7 @@ export async function keepWindowsInPlace<Result>(
   const giveBack = async () => {
     const active = await desktop.active();
     if (!active || active === inUse) return;
-    const isOpened = mayHaveComeUp || !known.has(active);
+    const isOpened = !comingTo.has(browser.pid) && (mayHaveComeUp || !known.has(active));
     if (inUse && isOpened && (await desktop.windowsOf(browser.pid)).includes(active)) {
       hasStrayed ||= windows.includes(active);
       // From now on it is there because the person has chosen it.
@@ -55,7 +58,7 @@ export async function keepWindowsInPlace<Result>(
     // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
     for (const window of windows) {
       if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
-      await desktop.takeKeys(window, false);
+      await desktop.takeKeys(window, comingTo.has(browser.pid));
     }
     await browser.settle();
     const working = work();
@@ -99,10 +102,19 @@ export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Pro
   await keepWindowsInPlace(browser, opening, true);
 }
 
-/** For the person, who wants to go there while they are kept in place. */
-export async function letWindowsComeUp(pid: number, env: NodeJS.ProcessEnv): Promise<void> {
+/** For the person, who wants to go there, also while its windows are kept in place. */
+export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: () => Promise<void>): Promise<void> {
   const desktop = await Desktop.of(env);
-  for (const window of (await desktop?.windowsOf(pid)) ?? []) await desktop?.takeKeys(window, true);
+  if (!desktop) return come();
+  comingTo.add(pid);
+  try {
+    const windows = await desktop.windowsOf(pid);
+    for (const window of windows) await desktop.takeKeys(window, true);
+    await come();
+    await desktop.untilActive(windows);
+  } finally {
+    comingTo.delete(pid);
+  }
 }
 
 /** A window that has just opened may lie over the one that has the keyboard. The window manager deals with both in turn. */
@@ -180,7 +192,12 @@ class Desktop {
   /** The agent's next click would otherwise still find the window before it in front, and take this one's keys away. */
   async activate(window: number): Promise<void> {
     this.ask(window, this.atoms._NET_ACTIVE_WINDOW, [ASKED_BY_PERSON]);
-    for (let look = 0; look < MOST_LOOKS && (await this.active()) !== window; look++) await pause(LOOK_PAUSE_MS);
+    await this.untilActive([window]);
+  }
+
+  async untilActive(windows: number[]): Promise<void> {
+    for (let look = 0; look < MOST_LOOKS && !windows.includes((await this.active()) ?? 0); look++)
+      await pause(LOOK_PAUSE_MS);
   }
 
   /**
