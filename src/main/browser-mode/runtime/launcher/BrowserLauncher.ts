@@ -23,7 +23,7 @@ import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { NativeRuntimes } from "./NativeRuntimes.ts";
 import { focusNativeBrowserWindow } from "./processes/focusNativeBrowserWindow.ts";
-import { letWindowsComeUp } from "./processes/keepWindowsInPlace.ts";
+import { letPersonCome } from "./processes/keepWindowsInPlace.ts";
 import { createSystemProcesses, type SystemProcesses } from "./processes/SystemProcesses.ts";
 import { logWith } from "./RuntimeLog.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
@@ -240,7 +240,7 @@ export class BrowserLauncher {
   private async focus(key: string, logFields: object): Promise<void> {
     const pid = this.runtimes.get(key)?.parts.process.pid;
     if (!pid) return;
-    await letWindowsComeUp(pid, this.options.env);
-    await focusNativeBrowserWindow(pid, logFields, { system: this.system, log: this.options.log });
+    const parts = { system: this.system, log: this.options.log };
+    await letPersonCome(pid, this.options.env, () => focusNativeBrowserWindow(pid, logFields, parts));
   }
 }

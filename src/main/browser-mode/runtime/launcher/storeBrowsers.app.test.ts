@@ -19,6 +19,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import { listTargets } from "../devtools/targets/targetInfo.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
 import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
+import { keepWindowsBehind } from "./processes/keepWindowsInPlace.ts";
 import { prepareTestLauncher } from "./testLauncher.fixture.ts";
 
 const SHOP = "http://seller.shop.test";
@@ -115,7 +116,7 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
 }, 180_000);
 
 test("who types in one store loses no letter while the agent clicks and opens tabs in another, and opens a third", async () => {
-  const { launcher, openStore, display } = await setUp({ onScreen: true });
+  const { launcher, openStore, display, options } = await setUp({ onScreen: true });
   const [worked, person] = [await openStore("s1"), await openStore("s2")];
   for (const store of [worked, person]) await store.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
   await worked.evaluate(`document.body.innerHTML = '<button onclick="did++">Refund</button>', window.did = 0`);
@@ -175,14 +176,27 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);
   expect(inFront()).toEqual(before);
 
-  // Whoever comes to the store during a press gets there.
-  let coming: Promise<void> | undefined;
-  await browser.press(async () => {
-    coming = launcher.focusStore("s1");
+  // Whoever comes to the store during a press gets there, also while a page opens something.
+  const kept = { pid: worked.pid, env: options.env, settle: async () => {} };
+  const come = async () => {
+    const coming = launcher.focusStore("s1");
     await sleep(1000);
+    await coming;
+  };
+  for (const meanwhile of [() => browser.press(come), () => keepWindowsBehind(kept, come)]) {
+    display?.run("xdotool", "windowactivate", "--sync", ofPerson);
+    await meanwhile();
+    expect(display?.run("xdotool", "getactivewindow", "getwindowpid")).toBe(String(worked.pid));
+  }
+
+  // What lies right above the store's window closes during a press.
+  for (const window of [String(display?.run("xdotool", "search", "--name", "/pay")), ofPerson])
+    display?.run("xdotool", "windowactivate", "--sync", window);
+  await browser.press(async () => {
+    await browser.closePage(String((await worked.pages()).find(({ url }) => url.endsWith("/pay"))?.pageId));
+    await sleep(300);
   });
-  await coming;
-  await expect.poll(() => display?.run("xdotool", "getactivewindow", "getwindowpid")).toBe(String(worked.pid));
+  expect(display?.run("wmctrl", "-m")).toContain("Openbox");
 }, 120_000);
 
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {

@@ -4,12 +4,15 @@ import { WM_HINTS, XServer } from "./XServer.ts";
 const [FOCUS_IN, FOCUS_OUT, CLIENT_MESSAGE] = [9, 10, 33];
 const NOT_FROM_A_NEIGHBOUR = 3;
 const TO_WINDOW_MANAGER = 0x180000;
-const [ASKED_BY_PERSON, ABOVE, BELOW] = [2, 0, 1];
+const [ASKED_BY_PERSON, ABOVE] = [2, 0];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 40;
 /** Shorter than a key is held, so that hardly a letter gets lost. */
 const LOOK_PAUSE_MS = 5;
+
+/** The processes of the browsers to which the person is just coming. */
+const comingTo = new Set<number>();
 
 export interface KeptBrowser {
   pid: number;
@@ -43,7 +46,7 @@ export async function keepWindowsInPlace<Result>(
   const giveBack = async () => {
     const active = await desktop.active();
     if (!active || active === inUse) return;
-    const isOpened = mayHaveComeUp || !known.has(active);
+    const isOpened = !comingTo.has(browser.pid) && (mayHaveComeUp || !known.has(active));
     if (inUse && isOpened && (await desktop.windowsOf(browser.pid)).includes(active)) {
       hasStrayed ||= windows.includes(active);
       // From now on it is there because the person has chosen it.
@@ -55,7 +58,7 @@ export async function keepWindowsInPlace<Result>(
     // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
     for (const window of windows) {
       if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
-      await desktop.takeKeys(window, false);
+      await desktop.takeKeys(window, comingTo.has(browser.pid));
     }
     await browser.settle();
     const working = work();
@@ -73,13 +76,16 @@ export async function keepWindowsInPlace<Result>(
       if (!hasStrayed && (await desktop.usedAt(window)) !== usedAt[place]) {
         inUse = window;
         await desktop.activate(window);
-      } else if (window !== (await desktop.active())) {
-        if (isElsewhere) desktop.tellFocus(window, FOCUS_OUT);
-        // It may have been raised before we looked.
-        desktop.lower(window, stacking[stacking.indexOf(window) + 1] ?? inUse);
-      }
+      } else if (isElsewhere && window !== (await desktop.active())) desktop.tellFocus(window, FOCUS_OUT);
     }
     await giveBack();
+    const now = await desktop.windows();
+    const hasComeOver = (window: number, other: number) =>
+      window !== inUse &&
+      now.indexOf(window) > now.indexOf(other) &&
+      // It may have been raised before we looked.
+      (other === inUse || stacking.indexOf(window) < stacking.indexOf(other));
+    for (const other of stacking) if (windows.some((window) => hasComeOver(window, other))) desktop.raise(other);
     // What was only sent has arrived when a question is answered.
     await desktop.active();
   }
@@ -96,10 +102,19 @@ export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Pro
   await keepWindowsInPlace(browser, opening, true);
 }
 
-/** For the person, who wants to go there while they are kept in place. */
-export async function letWindowsComeUp(pid: number, env: NodeJS.ProcessEnv): Promise<void> {
+/** For the person, who wants to go there, also while its windows are kept in place. */
+export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: () => Promise<void>): Promise<void> {
   const desktop = await Desktop.of(env);
-  for (const window of (await desktop?.windowsOf(pid)) ?? []) await desktop?.takeKeys(window, true);
+  if (!desktop) return come();
+  comingTo.add(pid);
+  try {
+    const windows = await desktop.windowsOf(pid);
+    for (const window of windows) await desktop.takeKeys(window, true);
+    await come();
+    await desktop.untilActive(windows);
+  } finally {
+    comingTo.delete(pid);
+  }
 }
 
 /** A window that has just opened may lie over the one that has the keyboard. The window manager deals with both in turn. */
@@ -177,15 +192,18 @@ class Desktop {
   /** The agent's next click would otherwise still find the window before it in front, and take this one's keys away. */
   async activate(window: number): Promise<void> {
     this.ask(window, this.atoms._NET_ACTIVE_WINDOW, [ASKED_BY_PERSON]);
-    for (let look = 0; look < MOST_LOOKS && (await this.active()) !== window; look++) await pause(LOOK_PAUSE_MS);
+    await this.untilActive([window]);
   }
 
-  /** Below the other. */
-  lower(window: number, other: number | undefined): void {
-    if (other) this.ask(window, this.atoms._NET_RESTACK_WINDOW, [ASKED_BY_PERSON, other, BELOW]);
+  async untilActive(windows: number[]): Promise<void> {
+    for (let look = 0; look < MOST_LOOKS && !windows.includes((await this.active()) ?? 0); look++)
+      await pause(LOOK_PAUSE_MS);
   }
 
-  /** Above all others. The keyboard stays where it is. */
+  /**
+   * Above all others. The keyboard stays where it is. To name a neighbour instead would end some window managers when that
+   * has just closed.
+   */
   raise(window: number): void {
     this.ask(window, this.atoms._NET_RESTACK_WINDOW, [ASKED_BY_PERSON, 0, ABOVE]);
   }
