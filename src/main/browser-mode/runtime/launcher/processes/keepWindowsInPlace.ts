@@ -8,6 +8,8 @@ const [ASKED_BY_PERSON, ABOVE] = [2, 0];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 40;
+/** The person is asked for by a program of its own, and nothing else happens until they are there. */
+const MOST_LOOKS_FOR_PERSON = 400;
 /** Shorter than a key is held, so that hardly a letter gets lost. */
 const LOOK_PAUSE_MS = 5;
 
@@ -85,7 +87,9 @@ export async function keepWindowsInPlace<Result>(
       now.indexOf(window) > now.indexOf(other) &&
       // It may have been raised before we looked.
       (other === inUse || stacking.indexOf(window) < stacking.indexOf(other));
-    for (const other of stacking) if (windows.some((window) => hasComeOver(window, other))) desktop.raise(other);
+    const covered = stacking.findIndex((other) => windows.some((window) => hasComeOver(window, other)));
+    // As they lay before.
+    if (covered >= 0) for (const other of [...stacking.slice(covered), inUse]) if (other) desktop.raise(other);
     // What was only sent has arrived when a question is answered.
     await desktop.active();
   }
@@ -111,7 +115,7 @@ export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: (
     const windows = await desktop.windowsOf(pid);
     for (const window of windows) await desktop.takeKeys(window, true);
     await come();
-    await desktop.untilActive(windows);
+    await desktop.untilActive(windows, MOST_LOOKS_FOR_PERSON);
   } finally {
     comingTo.delete(pid);
   }
@@ -195,8 +199,8 @@ class Desktop {
     await this.untilActive([window]);
   }
 
-  async untilActive(windows: number[]): Promise<void> {
-    for (let look = 0; look < MOST_LOOKS && !windows.includes((await this.active()) ?? 0); look++)
+  async untilActive(windows: number[], mostLooks = MOST_LOOKS): Promise<void> {
+    for (let look = 0; look < mostLooks && !windows.includes((await this.active()) ?? 0); look++)
       await pause(LOOK_PAUSE_MS);
   }
 
