@@ -408,23 +408,47 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   expect(await evaluate("did")).toBe(1);
 });
 
-test("where one order after the other takes the same place, a button is pressed only for the one that is named", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<h2>Next to pack</h2><p>Order <b id="order">2040</b></p>
-    <button onclick="did.push(order.textContent)">Ship</button>
-    <script>did = []; packing = true; setInterval(() => packing && order.textContent++, 400)</script>`);
+test.each([
+  ["a number", 'Order <b id="order">2040</b>', "Order N"],
+  ["a number that is written in pieces", 'Order #<b id="order">2040</b>', "#N"],
+  ["parts of two texts", '<b id="order">Order 2040</b> <i>Ann Lee</i>', "N Ann"],
+])(
+  "where one order after the other takes the same place, the one is pressed that is named by %s",
+  async (_, card, name) => {
+    const { ask, evaluate } = await onForm(`${FAST_TIME}<h2>Next to pack</h2><p>${card}</p><p id="clock">0</p>
+    <button onclick="did.push(order.textContent.slice(-4))">Ship</button><script>did = []; packing = true; setInterval(() => {
+      clock.textContent++;
+      if (packing) order.textContent = order.textContent.replace(/\\d+/, (id) => Number(id) + 1);
+    }, 400)</script>`);
+    await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
+    const next = async () => {
+      const { keepsChanging } = Object(await ask("browser_snapshot"));
+      return name.replace("N", /20\d\d/.exec(keepsChanging)?.[0] ?? "");
+    };
+    const numberIn = (text: string) => Number(/\d+/.exec(text));
+    const gone = await next();
+    await expect.poll(() => evaluate("Number(order.textContent.slice(-4))")).toBeGreaterThan(numberIn(gone) + 2);
+    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+    await expect(ask("browser_click", { elementIndex: 0, beside: gone })).rejects.toThrow(`and not "${gone}"`);
+    await evaluate("packing = false");
+    const beside = await next();
+    const time = await evaluate("clock.textContent");
+    await expect.poll(() => evaluate("clock.textContent")).not.toBe(time);
+    await ask("browser_click", { elementIndex: 0, beside });
+    expect(await evaluate("did")).toEqual([String(numberIn(beside))]);
+  },
+);
+
+test("a card that shows a few orders in turn isn't pressed for another of them", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<p id="card"></p><button onclick="did++">Ship</button><script>
+    did = turn = 0; timer = setInterval(() => (card.textContent = "Order " + (turn++ % 3)), 200)</script>`);
   await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
-  const next = async () => {
-    const { keepsChanging } = Object(await ask("browser_snapshot"));
-    return `Order ${JSON.parse(keepsChanging)}`;
-  };
-  const gone = await next();
-  await expect.poll(() => evaluate("Number(order.textContent)")).toBeGreaterThan(Number(gone.slice(6)) + 2);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
-  await expect(ask("browser_click", { elementIndex: 0, beside: gone })).rejects.toThrow(`and not "${gone}"`);
-  await evaluate("packing = false");
-  const beside = await next();
-  await ask("browser_click", { elementIndex: 0, beside });
-  expect(await evaluate("did")).toEqual([beside.slice(6)]);
+  await expect.poll(() => evaluate("turn")).toBeGreaterThan(6);
+  const { keepsChanging } = Object(await ask("browser_snapshot"));
+  const other = keepsChanging.includes("Order 1") ? "Order 2" : "Order 1";
+  await evaluate(`clearInterval(timer), card.textContent = "${other}"`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(`now "${other}"`);
+  expect(await evaluate("did")).toBe(0);
 });
 
 test("a button isn't pressed for what a search has drawn into its place, but is after a new look", async () => {
@@ -455,6 +479,7 @@ test("a button in an order isn't pressed for another order with the same product
     }
     draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])</script>`);
   await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('and not "Lamp"');
   await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"1000" is now "1001"');
   await ask("browser_snapshot");

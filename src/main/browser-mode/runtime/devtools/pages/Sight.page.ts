@@ -204,8 +204,7 @@ export class Sight {
     this.last.pressedAt = this.last.found.element.getBoundingClientRect();
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
-    if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now).length > 0)
-      return false;
+    if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now)) return false;
     // More may show as soon as the pointer is there.
     return now.changes.every((change) => change.before === undefined || this.isKnown(change));
   }
@@ -224,7 +223,7 @@ export class Sight {
     if (!this.last) return false;
     const { wanted } = this.last;
     const now = this.beside ? this.look(wanted) : undefined;
-    return hasMoved(wanted, now?.reading ?? readPage()) || (now && this.goneOnBeside(wanted, now).length > 0) === true;
+    return hasMoved(wanted, now?.reading ?? readPage()) || (now !== undefined && this.goneOnBeside(wanted, now) !== "");
   }
 
   /**
@@ -282,11 +281,10 @@ export class Sight {
       const news = found.changes.filter((change) => isOther || !this.isKnown(change));
       if (news.length === 0) {
         const goneOn = this.goneOnBeside(wanted, found);
-        if (goneOn.length > 0) {
-          const now = listOf(goneOn.map((change) => JSON.stringify(change.now ?? "")));
+        if (goneOn) {
           const [what, again] = this.beside
-            ? [`${now} and not ${JSON.stringify(this.beside)}`, ""]
-            : [`what keeps changing, now ${now}`, "call it again with `beside` if it is still what you mean, or "];
+            ? [`${goneOn} and not ${JSON.stringify(this.beside)}`, ""]
+            : [`what keeps changing, now ${goneOn}`, "call it again with `beside` if it is still what you mean, or "];
           throw refusal(`${name} stands beside ${what}, and nothing was done; ${again}take a new ${view}`);
         }
         this.last = { wanted, found };
@@ -391,17 +389,32 @@ export class Sight {
    * What has come into its row or section since, where ever new texts do. That may be a clock or the next order: only the
    * agent knows by which text it tells them. Nothing, while that still stands there.
    */
-  private goneOnBeside({ texts, listed }: Wanted, { element, changes, reading }: Found): Change[] {
+  private goneOnBeside({ texts, listed }: Wanted, { element, changes, reading }: Found): string {
     const own = listed.place === WHOLE_PAGE ? placeOf(sectionOf(element, reading), reading) : listed.place;
-    const { beside } = this;
-    const words = [...texts].flatMap(([place, text]) => (isWithin(place, own) && isSpoken(place) ? text : []));
-    const isNamed = beside !== "" && words.join(" ").includes(beside);
-    // It may be a part of one text, or consist of several.
-    const tells = (text = "") => text.includes(beside) || ` ${beside} `.includes(` ${text} `);
-    return changes.filter(({ place, before, now }) => {
-      if (!isWithin(place, own)) return false;
-      return isNamed ? tells(before) && !tells(now) : this.told.get(place)?.texts.has(now) === false;
+    const inOwn = changes.filter(({ place }) => isWithin(place, own));
+    if (!this.beside) return tellNow(inOwn.filter(({ place }) => this.told.has(place)));
+    const beside = plainOf([this.beside]);
+    const others = listed.rows.flatMap(
+      ({ part, place }) => (place !== listed.place && reading.spans.get(part)?.place) || [],
+    );
+    const isInOther = (place: string) => others.some((other) => isWithin(place, other));
+    const words = reading.texts.flatMap(([place, text]) => (isSpoken(place) && !isInOther(place) ? text : []));
+    if (!plainOf(words).includes(beside)) return tellNow(inOwn) || "other texts";
+    // It may by now stand only where the last order is told.
+    const titles = new Set(listed.around);
+    const seen = [...texts].filter(([place]) => (isWithin(place, own) || titles.has(place)) && isSpoken(place));
+    const plain = seen.map(([, text]) => plainOf([text]));
+    const news = new Map(changes.map((change) => [change.place, change]));
+    const gone = seen.flatMap(([place, text], index) => {
+      const change = news.get(place);
+      if (!change) return [];
+      // It consists of no more texts than it has letters.
+      const before = plain.slice(Math.max(0, index - beside.length), index);
+      const after = plain.slice(index + 1, index + beside.length);
+      const timesWith = (own?: string) => [...before, plainOf([own]), ...after].join("").split(beside).length;
+      return plain[index] === beside || timesWith(change.now) < timesWith(text) ? change : [];
     });
+    return tellNow(gone);
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
@@ -452,5 +465,10 @@ function tellChange({ place, row }: SeenElement, { element, changes, reading }: 
   });
   return `stands on a page that has changed: ${listOf(told)}`;
 }
+
+const tellNow = (changes: Change[]) => listOf(changes.map(({ now = "" }) => JSON.stringify(now)));
+
+/** Pages write one text in several pieces, or in capitals. */
+const plainOf = (texts: (string | undefined)[]) => texts.join("").replace(/\s/g, "").toLowerCase();
 
 const listOf = (told: string[]) => told.slice(0, MOST_TOLD).join(", ") + (told.length > MOST_TOLD ? " and more" : "");
