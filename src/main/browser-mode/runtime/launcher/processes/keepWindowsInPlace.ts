@@ -15,6 +15,8 @@ const LOOK_PAUSE_MS = 5;
 
 /** The processes of the browsers to which the person is just coming. */
 const comingTo = new Set<number>();
+/** What is being done in place, and whether the person has come there meanwhile. */
+const works = new Set<{ pid: number; hasPerson: boolean }>();
 
 export interface KeptBrowser {
   pid: number;
@@ -44,11 +46,13 @@ export async function keepWindowsInPlace<Result>(
   const known = new Set(stacking);
   let inUse = inFront;
   let hasStrayed = false;
+  const own = { pid: browser.pid, hasPerson: comingTo.has(browser.pid) };
+  works.add(own);
   /** What a page opens for itself gets the keyboard from the window manager. */
   const giveBack = async () => {
     const active = await desktop.active();
     if (!active || active === inUse) return;
-    const isOpened = !comingTo.has(browser.pid) && (mayHaveComeUp || !known.has(active));
+    const isOpened = !own.hasPerson && (mayHaveComeUp || !known.has(active));
     if (inUse && isOpened && (await desktop.windowsOf(browser.pid)).includes(active)) {
       hasStrayed ||= windows.includes(active);
       // From now on it is there because the person has chosen it.
@@ -60,7 +64,7 @@ export async function keepWindowsInPlace<Result>(
     // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
     for (const window of windows) {
       if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
-      await desktop.takeKeys(window, comingTo.has(browser.pid));
+      await desktop.takeKeys(window, own.hasPerson);
     }
     await browser.settle();
     const working = work();
@@ -92,6 +96,7 @@ export async function keepWindowsInPlace<Result>(
     if (covered >= 0) for (const other of [...stacking.slice(covered), inUse]) if (other) desktop.raise(other);
     // What was only sent has arrived when a question is answered.
     await desktop.active();
+    works.delete(own);
   }
 }
 
@@ -111,6 +116,7 @@ export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: (
   const desktop = await Desktop.of(env);
   if (!desktop) return come();
   comingTo.add(pid);
+  for (const work of works) work.hasPerson ||= work.pid === pid;
   try {
     const windows = await desktop.windowsOf(pid);
     for (const window of windows) await desktop.takeKeys(window, true);
