@@ -303,6 +303,7 @@ test("the same item of two orders is told by the heading above it, and no other 
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
   const { elements } = Object(await ask("browser_snapshot"));
   expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mug · Order 1", "Mug · Order 2", "Tea", "Rice"]);
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
   await ask("browser_click", { elementIndex: 3, beside: "Rice" });
   await ask("browser_click", { elementIndex: 1, beside: "Order 2" });
   expect(await evaluate("did")).toEqual(["Rice", 2]);
