@@ -201,6 +201,7 @@ const ARGUMENT_LABELS: Partial<Record<string, TextKey>> = {
   input: "labels.input",
   name: "labels.name",
   requestedSkills: "labels.skills",
+  sessionPolicy: "schedule.sessionMode",
   type: "labels.type",
   url: "labels.address",
 };

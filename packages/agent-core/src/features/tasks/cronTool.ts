@@ -99,7 +99,12 @@ function operationOf(
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const doing = run.say(`actions.${action}`);
   const time = task.cron === null ? run.say("schedule.manualTrigger") : task.cron && cronInWords(task.cron, run.say);
-  const details = namedArguments(run, { action: doing, ...task, ...(time && { cron: time }) });
+  const mode = {
+    new_session_per_run: "schedule.sessionModeNew",
+    reuse_bound_session: "schedule.sessionModeReuse",
+  } as const;
+  const sessionPolicy = task.sessionPolicy && run.say(mode[task.sessionPolicy]);
+  const details = namedArguments(run, { action: doing, ...task, ...(time && { cron: time }), sessionPolicy });
   const shown = operationOn(run.say("tasks.change"), name || doing, details);
   if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
   // "Every morning" names no hour, but says that it is once.

@@ -736,6 +736,21 @@ test("a task that posts a pasted picture has just the one that its changed instr
   );
 });
 
+test("the card of a new task says in words when and where it runs", async () => {
+  const task = { name: "Orders", input: "Sum up", cron: "0 8 * * *", sessionPolicy: "reuse_bound_session" };
+  const { window } = await agentWithTasks({ model: modelCalling(["cron", { action: "create", task }]) });
+  const files = [{ name: "orders.csv", path: "/orders.csv" }];
+  const { event } = await window.run("go", { data: { context: { files } } });
+  const [card] = event.type === "WAITING_REQUESTED" ? event.cards : [];
+  const items = card?.content?.[0]?.targetItemList?.map(({ itemName, itemValue }) => [itemName, itemValue]);
+  expect(items).toEqual(
+    expect.arrayContaining([
+      ["Schedule", "Daily at 08:00"],
+      ["Session mode", "Same session"],
+    ]),
+  );
+});
+
 test("the model can change, pause and delete tasks", async () => {
   const first = await agentWithTasks();
   const { id } = await first.create("hello", { requestTemplate: { input: "old", references: ["a note"] } });

@@ -294,6 +294,21 @@ test("a row without words of its own is told by what stands beside it, and a cha
   expect(await evaluate("did")).toEqual(["7s"]);
 });
 
+test("the same item of two orders is told by the heading above it, and no other row is pressed than the one meant", async () => {
+  const rows = ["1", "2"].map(
+    (order) => `<tr><td>Order ${order}</td></tr>
+      <tr><td>Mug</td><td><button onclick="did.push(${order})">Refund</button></td></tr>`,
+  );
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table>${rows.join("")}</table>
+    ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mug · Order 1", "Mug · Order 2", "Tea", "Rice"]);
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
+  await ask("browser_click", { elementIndex: 3, beside: "Rice" });
+  await ask("browser_click", { elementIndex: 1, beside: "Order 2" });
+  expect(await evaluate("did")).toEqual(["Rice", 2]);
+});
+
 test("a button is asked about in its own words, a box by its label", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
     <label><input type="checkbox"> Gift wrap</label>`);

@@ -60,24 +60,27 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
   });
   const times = Map.groupBy(rows, ({ content }) => content);
 
-  /** In its parent, apart from what holds any of them. */
-  function textsBeside(part: Element, parent: Element): Texts {
-    const found: Texts = [];
+  /** In its parent, apart from what holds any of them: what stands before each of these, and at last after them. */
+  function textsBeside(part: Element, parent: Element): { before: Texts[]; after: Texts[] } {
+    const found: Texts[] = [];
+    let before: Texts[] = [];
     let { from } = spanOf(parent);
     for (const child of parent.children) {
       if (!counts.has(child) || !spans.has(child)) continue;
-      found.push(...texts.slice(from, spanOf(child).from));
-      if (child === part && parent === document.body) return found;
+      found.push(texts.slice(from, spanOf(child).from));
+      if (child === part) before = found.splice(0);
+      if (child === part && parent === document.body) return { before, after: [] };
       from = spanOf(child).to;
     }
-    return [...found, ...texts.slice(from, spanOf(parent).to)];
+    return { before, after: [...found, texts.slice(from, spanOf(parent).to)] };
   }
 
   return rows.flatMap(({ element, part, place, content }): [Element, Row][] => {
     if (!wanted.has(element)) return [];
     const path = [part, ...ancestorsOf(part)].filter((it) => document.body.contains(it));
-    const levels = path.slice(1).map((parent, index) => textsBeside(path[index] ?? part, parent));
-    const titles = levels.map(startOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
+    const beside = path.slice(1).map((parent, index) => textsBeside(path[index] ?? part, parent));
+    const levels = beside.map(({ before, after }) => [...before, ...after].flat());
+    const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
     const words = wordsBeside(element, part, reading);
     const told = times.get(content)?.length === 1 ? words : [words, titles].filter(Boolean).join(" · ");
     const around = levels.flat().map(([where]) => where);
@@ -117,6 +120,12 @@ export function hasMoved(
 const tellingOf = (texts: Texts) => [
   ...new Set(texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isChoice(text) ? [] : text))),
 ];
+
+/** The nearest above, as a list may have one for each order. Where none stands above the first row, they stand below. */
+function titleOf({ before, after }: { before: Texts[]; after: Texts[] }): string {
+  const [first = []] = before;
+  return startOf((startOf(first) ? before.findLast(startOf) : after.find(startOf)) ?? []);
+}
 
 function startOf(texts: Texts): string {
   const spoken = texts.filter(([place]) => isSpoken(place)).slice(0, MOST_WORDS);
