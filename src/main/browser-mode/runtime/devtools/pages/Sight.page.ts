@@ -270,10 +270,6 @@ export class Sight {
   /** Pages draw other things into the same nodes. So all that the agent has seen around it has to be as it was. */
   private async recognise(wanted: Wanted, [name, view]: string[], patienceMs = PATIENCE_MS): Promise<Element> {
     this.last = undefined;
-    if (this.isBesideAnother(wanted)) {
-      const there = `${JSON.stringify(wanted.listed.words)} and not ${JSON.stringify(this.beside)}`;
-      throw refusal(`${name} stands beside ${there}, and nothing was done; take a new ${view}`);
-    }
     const startedAt = performance.now();
     for (; ; await delay(CLOCK_MS)) {
       const found = this.look(wanted);
@@ -312,17 +308,6 @@ export class Sight {
         throw refusal(`${name} ${change}, and nothing was done; ${again}take a new ${isUntold ? "snapshot" : view}`);
       }
     }
-  }
-
-  /** Whether the agent has mistaken the row: another of the list says what it means. A heading stands in none of them. */
-  private isBesideAnother({ texts, listed }: Wanted): boolean {
-    const says = (row: Row["rows"][number]) =>
-      row.texts
-        .flatMap((place) => (isSpoken(place) && texts.get(place)) || [])
-        .join(" ")
-        .includes(this.beside);
-    const own = listed.rows.find(({ part }) => part === listed.part);
-    return own !== undefined && !says(own) && listed.rows.some(says);
   }
 
   /** Whether presses in the list may have made these changes, which are told whole and mix up no rows. */
@@ -414,7 +399,7 @@ export class Sight {
     );
     const isInOther = (place: string) => others.some((other) => isWithin(place, other));
     const words = reading.texts.flatMap(([place, text]) => (isSpoken(place) && !isInOther(place) ? text : []));
-    if (!plainOf(words).includes(beside)) return tellNow(inOwn) || "other texts";
+    if (!plainOf(words).includes(beside)) return tellNow(inOwn) || JSON.stringify(listed.words);
     // It may by now stand only where the last order is told.
     const titles = new Set(listed.around);
     const seen = [...texts].filter(([place]) => (isWithin(place, own) || titles.has(place)) && isSpoken(place));
