@@ -339,6 +339,8 @@ test("words that were just typed into a plan outlast a company switch and a quit
   const { page } = app;
   async function typeIntoPlan(text: string): Promise<string> {
     await sendFromComposer(page, "plan");
+    // As the turn ends, its answer is drawn in another place, and a press in that moment is lost.
+    await page.waitFor(APPROVE);
     await page.click(`${THREAD} button[aria-label^="Open plan"]`);
     await page.click(`${EDITOR} ol > li:nth-child(1)`);
     await page.press("End");
