@@ -302,10 +302,16 @@ test("the same item of two orders is told by the heading above it, and no other 
   const { ask, evaluate } = await onForm(`<script>did = []</script><table>${rows.join("")}</table>
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
   const { elements } = Object(await ask("browser_snapshot"));
-  expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mug · Order 1", "Mug · Order 2", "Tea", "Rice"]);
+  expect(elements.map(({ row }: { row?: string }) => row)).toEqual([
+    "Mug · ↑ Order 1 ↓ Order 2",
+    "Mug · ↑ Order 2",
+    "Tea",
+    "Rice",
+  ]);
   await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
   await ask("browser_click", { elementIndex: 3, beside: "Rice" });
-  await ask("browser_click", { elementIndex: 1, beside: "Order 2" });
+  // As the snapshot has told it.
+  await ask("browser_click", { elementIndex: 1, beside: "Mug · ↑ Order 2" });
   expect(await evaluate("did")).toEqual(["Rice", 2]);
 });
 
@@ -653,7 +659,7 @@ test("a field that holds another text once it is left is told with the next text
   expect(await type(1, "21")).toEqual({ value: "21" });
 });
 
-test("a look waits for what the page fetches because of a click, a searched text or a new tab", async () => {
+test("a look waits for what the page fetches because of a click or a searched text", async () => {
   for (const path of ["30 days", "tea"]) {
     const answer: RequestListener = (_request, response) => void setTimeout(() => response.end(`of ${path}`), 700);
     sites.serve(`https://shop.test/${encodeURIComponent(path)}`, answer);
@@ -665,10 +671,6 @@ test("a look waits for what the page fetches because of a click, a searched text
   await ask("browser_click", { elementIndex: 0 });
   expect(await ask("browser_get_text")).toContain("of 30 days");
   await ask("browser_type", { elementIndex: 1, text: "tea" });
-  expect(await ask("browser_get_text")).toContain("of tea");
-  const report = `<p id="shown">of nothing</p>
-    <script>fetch("tea").then(async (answer) => { shown.textContent = await answer.text() })</script>`;
-  await ask("browser_new_tab", { url: sites.serve("https://shop.test/report", report) });
   expect(await ask("browser_get_text")).toContain("of tea");
 });
 

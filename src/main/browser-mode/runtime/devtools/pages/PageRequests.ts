@@ -40,8 +40,9 @@ export class PageRequests {
         // The end of another site's frame is told elsewhere, and a look doesn't read what is in frames.
         if (requestId !== loaderId || requestId === documentId) underWay.set(requestId, frameId);
       }),
-      connection.onEvent("Page.domContentEventFired", (_event, source) => {
-        if (source.sessionId === sessionId) underWay.delete(documentId);
+      // It tells of which document, as the one before may still be at it.
+      connection.onEvent("Page.lifecycleEvent", ({ name, loaderId }, source) => {
+        if (source.sessionId === sessionId && name === "DOMContentLoaded") underWay.delete(loaderId);
       }),
       connection.onEvent("Network.loadingFinished", (finished) => finished.requestId === documentId || end(finished)),
       connection.onEvent("Network.loadingFailed", end),
@@ -53,6 +54,7 @@ export class PageRequests {
     const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
     connection.send("Network.enable", buffers, sessionId).catch(() => {});
     connection.send("Page.enable", {}, sessionId).catch(() => {});
+    connection.send("Page.setLifecycleEventsEnabled", { enabled: true }, sessionId).catch(() => {});
     try {
       return await act();
     } finally {

@@ -389,30 +389,41 @@ export class Sight {
    * What has come into its row or section since, where ever new texts do. That may be a clock or the next order: only the
    * agent knows by which text it tells them. Nothing, while that still stands there.
    */
-  private goneOnBeside({ texts, listed }: Wanted, { element, changes, reading }: Found): string {
+  private goneOnBeside({ seen: { place }, texts, listed }: Wanted, { element, changes, reading }: Found): string {
     const own = listed.place === WHOLE_PAGE ? placeOf(sectionOf(element, reading), reading) : listed.place;
-    const inOwn = changes.filter(({ place }) => isWithin(place, own));
-    if (!this.beside) return tellNow(inOwn.filter(({ place }) => this.told.has(place)));
-    const beside = plainOf([this.beside]);
-    const others = listed.rows.flatMap(
-      ({ part, place }) => (place !== listed.place && reading.spans.get(part)?.place) || [],
-    );
-    const isInOther = (place: string) => others.some((other) => isWithin(place, other));
-    const words = reading.texts.flatMap(([place, text]) => (isSpoken(place) && !isInOther(place) ? text : []));
-    if (!plainOf(words).includes(beside)) return tellNow(inOwn) || JSON.stringify(listed.words);
+    const inOwn = changes.filter((change) => isWithin(change.place, own));
+    if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
+    // As the snapshot tells a row, which leaves out what the button itself says.
+    const named = this.beside.split(/[·↑↓]/).map((text) => plainOf([text]));
+    const unsaid = [element, ...listed.rows.flatMap(({ part, place }) => (place === listed.place ? [] : part))];
+    const spans = unsaid.flatMap((it) => reading.spans.get(it) ?? []).sort((a, b) => a.from - b.from);
+    const words: string[] = [];
+    let end = 0;
+    for (const { from, to } of [...spans, { from: reading.texts.length, to: 0 }]) {
+      words.push(...reading.texts.slice(end, Math.max(end, from)).flatMap(([it, text]) => (isSpoken(it) ? text : [])));
+      end = Math.max(end, to);
+    }
+    const itself = reading.spans.get(element);
+    const plainWords = [words, reading.texts.slice(itself?.from, itself?.to).map(([, text]) => text)].map(plainOf);
+    if (!named.every((text) => plainWords.some((all) => all.includes(text))))
+      return tellNow(inOwn) || JSON.stringify(listed.words);
     // It may by now stand only where the last order is told.
     const titles = new Set(listed.around);
-    const seen = [...texts].filter(([place]) => (isWithin(place, own) || titles.has(place)) && isSpoken(place));
+    const seen = [...texts].filter(
+      ([it]) => (isWithin(it, own) || titles.has(it)) && isSpoken(it) && !isWithin(it, place),
+    );
     const plain = seen.map(([, text]) => plainOf([text]));
     const news = new Map(changes.map((change) => [change.place, change]));
-    const gone = seen.flatMap(([place, text], index) => {
-      const change = news.get(place);
-      if (!change) return [];
-      // It consists of no more texts than it has letters.
-      const before = plain.slice(Math.max(0, index - beside.length), index);
-      const after = plain.slice(index + 1, index + beside.length);
-      const timesWith = (own?: string) => [...before, plainOf([own]), ...after].join("").split(beside).length;
-      return plain[index] === beside || timesWith(change.now) < timesWith(text) ? change : [];
+    const gone = seen.flatMap(([where, text], index) => {
+      const change = news.get(where);
+      const isGone = (name: string) => {
+        // It consists of no more texts than it has letters.
+        const before = plain.slice(Math.max(0, index - name.length), index);
+        const after = plain.slice(index + 1, index + name.length);
+        const timesWith = (own?: string) => [...before, plainOf([own]), ...after].join("").split(name).length;
+        return plain[index] === name || timesWith(change?.now) < timesWith(text);
+      };
+      return change && named.filter(Boolean).some(isGone) ? change : [];
     });
     return tellNow(gone);
   }

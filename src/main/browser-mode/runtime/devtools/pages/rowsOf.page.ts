@@ -121,10 +121,10 @@ const tellingOf = (texts: Texts) => [
   ...new Set(texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isChoice(text) ? [] : text))),
 ];
 
-/** The nearest above, as a list may have one for each order. Where none stands above the first row, they stand below. */
+/** What stands nearest above and below: nothing in the page says whether its titles are the ones or the others. */
 function titleOf({ before, after }: { before: Texts[]; after: Texts[] }): string {
-  const [first = []] = before;
-  return startOf((startOf(first) ? before.findLast(startOf) : after.find(startOf)) ?? []);
+  const [above, below] = [startOf(before.findLast(startOf) ?? []), startOf(after.find(startOf) ?? [])];
+  return [above && `↑ ${above}`, below && `↓ ${below}`].filter(Boolean).join(" ");
 }
 
 function startOf(texts: Texts): string {

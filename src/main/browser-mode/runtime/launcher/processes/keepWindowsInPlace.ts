@@ -79,7 +79,9 @@ export async function keepWindowsInPlace<Result>(
     for (const [place, window] of windows.entries()) {
       await desktop.takeKeys(window, true);
       // The person has pressed something there meanwhile, and would have been given the keyboard.
-      if (!hasStrayed && (await desktop.usedAt(window)) !== usedAt[place]) {
+      const pressedAt = await desktop.usedAt(window);
+      const isLast = !inUse || (pressedAt ?? 0) > ((await desktop.usedAt(inUse)) ?? 0);
+      if (!hasStrayed && pressedAt !== usedAt[place] && isLast) {
         inUse = window;
         await desktop.activate(window);
       } else if (isElsewhere && window !== (await desktop.active())) desktop.tellFocus(window, FOCUS_OUT);
