@@ -60,6 +60,8 @@ export class PageRequests {
     } finally {
       const done = untilNone(underWay, delayMs).then(() => {
         for (const remove of removals) remove();
+        // The session may serve others afterwards.
+        connection.send("Page.setLifecycleEventsEnabled", { enabled: false }, sessionId).catch(() => {});
         connection.send("Network.disable", {}, sessionId).catch(() => {});
         void releasePageSession(connection, pageId, sessionId);
       });

@@ -5,10 +5,19 @@ import { labelOf, nameOf } from "./elementNames.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
 import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
-import { isChoice, isSpoken, isWithin, type PageReading, readPage, tellsMoment, wordsBeside } from "./readPage.page.ts";
+import {
+  isChoice,
+  isSpoken,
+  isWithin,
+  type PageReading,
+  readPage,
+  tellsMoment,
+  wordsApartFrom,
+  wordsBeside,
+} from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
-import { ancestorsOf, hasMoved, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
+import { ancestorsOf, hasMoved, ROW_MARKS, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
 /** Longer than the second in which a clock goes on. */
@@ -393,37 +402,20 @@ export class Sight {
     const own = listed.place === WHOLE_PAGE ? placeOf(sectionOf(element, reading), reading) : listed.place;
     const inOwn = changes.filter((change) => isWithin(change.place, own));
     if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
-    // As the snapshot tells a row, which leaves out what the button itself says.
-    const named = this.beside.split(/[·↑↓]/).map((text) => plainOf([text]));
-    const unsaid = [element, ...listed.rows.flatMap(({ part, place }) => (place === listed.place ? [] : part))];
-    const spans = unsaid.flatMap((it) => reading.spans.get(it) ?? []).sort((a, b) => a.from - b.from);
-    const words: string[] = [];
-    let end = 0;
-    for (const { from, to } of [...spans, { from: reading.texts.length, to: 0 }]) {
-      words.push(...reading.texts.slice(end, Math.max(end, from)).flatMap(([it, text]) => (isSpoken(it) ? text : [])));
-      end = Math.max(end, to);
-    }
-    const itself = reading.spans.get(element);
-    const plainWords = [words, reading.texts.slice(itself?.from, itself?.to).map(([, text]) => text)].map(plainOf);
-    if (!named.every((text) => plainWords.some((all) => all.includes(text))))
-      return tellNow(inOwn) || JSON.stringify(listed.words);
+    const named = this.beside.split(ROW_MARKS).map(plainOf).filter(Boolean);
+    const otherRows = listed.rows.flatMap((row) => (row.place === listed.place ? [] : row.part));
+    // The snapshot tells a row without what the button itself says, and a page's text with it.
+    const words = [otherRows, [...otherRows, element]].map((parts) => plainOf(wordsApartFrom(parts, reading)));
+    const stands = (name: string) => words.some((text) => text.includes(name));
+    if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(listed.words);
     // It may by now stand only where the last order is told.
-    const titles = new Set(listed.around);
-    const seen = [...texts].filter(
-      ([it]) => (isWithin(it, own) || titles.has(it)) && isSpoken(it) && !isWithin(it, place),
-    );
-    const plain = seen.map(([, text]) => plainOf([text]));
+    const isTold = (where: string) => isWithin(where, own) || listed.around.includes(where);
+    const seen = [...texts].filter(([where]) => isSpoken(where) && !isWithin(where, place) && isTold(where));
+    const before = seen.map(([, text]) => plainOf(text));
     const news = new Map(changes.map((change) => [change.place, change]));
-    const gone = seen.flatMap(([where, text], index) => {
+    const gone = seen.flatMap(([where], index) => {
       const change = news.get(where);
-      const isGone = (name: string) => {
-        // It consists of no more texts than it has letters.
-        const before = plain.slice(Math.max(0, index - name.length), index);
-        const after = plain.slice(index + 1, index + name.length);
-        const timesWith = (own?: string) => [...before, plainOf([own]), ...after].join("").split(name).length;
-        return plain[index] === name || timesWith(change?.now) < timesWith(text);
-      };
-      return change && named.filter(Boolean).some(isGone) ? change : [];
+      return change && named.some((name) => losesName(name, before, index, plainOf(change.now))) ? change : [];
     });
     return tellNow(gone);
   }
@@ -480,6 +472,15 @@ function tellChange({ place, row }: SeenElement, { element, changes, reading }: 
 const tellNow = (changes: Change[]) => listOf(changes.map(({ now = "" }) => JSON.stringify(now)));
 
 /** Pages write one text in several pieces, or in capitals. */
-const plainOf = (texts: (string | undefined)[]) => texts.join("").replace(/\s/g, "").toLowerCase();
+const plainOf = (text = "") => text.replace(/\s/g, "").toLowerCase();
+
+/** Whether the texts say the name less often once another stands at that place. It may go over several of them. */
+function losesName(name: string, texts: string[], index: number, now: string): boolean {
+  // It has no more texts than letters.
+  const from = Math.max(0, index - name.length);
+  const near = texts.slice(from, index + name.length);
+  const times = (all: string[]) => all.join("").split(name).length;
+  return texts[index] === name || times(near.with(index - from, now)) < times(near);
+}
 
 const listOf = (told: string[]) => told.slice(0, MOST_TOLD).join(", ") + (told.length > MOST_TOLD ? " and more" : "");

@@ -43,6 +43,16 @@ export function wordsBeside(inner: Element, outer: Element, { texts, spans }: Pa
     .join(" ");
 }
 
+/** All that a reader sees outside of these parts. */
+export function wordsApartFrom(parts: Element[], { texts, spans }: PageReading): string {
+  const isLeftOut = Array<boolean>(texts.length).fill(false);
+  for (const part of parts) {
+    const { from, to } = spans.get(part) ?? { from: 0, to: 0 };
+    isLeftOut.fill(true, from, to);
+  }
+  return texts.flatMap(([place, text], index) => (isSpoken(place) && !isLeftOut[index] ? text : [])).join(" ");
+}
+
 function readInto(reading: PageReading, element: Element, place: string, isParentShown: boolean): void {
   const hasBox = element.checkVisibility();
   // An element without a box of its own shows its content as its parent does.

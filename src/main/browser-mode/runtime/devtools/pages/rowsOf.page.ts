@@ -22,6 +22,8 @@ export interface Row {
   rows: { part: Element; place: string; texts: string[] }[];
 }
 
+/** Between the words of a row and its titles, as the agent is told them. The page doesn't say them. */
+export const ROW_MARKS = /[·↑↓]/;
 const MOST_WORDS = 5;
 const MOST_LEVELS = 3;
 
