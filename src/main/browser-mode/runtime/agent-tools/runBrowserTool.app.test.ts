@@ -182,6 +182,9 @@ test("a click or a text fails when the page has put something else in the place 
   const seen = { x: 5, y: 5, seenUrl: "https://shop.test/form" };
   await expect(ask("browser_click_by_coordinates", seen)).rejects.toThrow("another address");
   expect(await evaluate("[...did, tea.value]")).toEqual([""]);
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", { x: 20, y: 20, seenUrl: "https://shop.test/other" });
+  expect(await evaluate("did.length")).toBe(1);
 });
 
 test.each(["https://bank.test/", "bank.test", ""])(
@@ -295,15 +298,16 @@ test("a row without words of its own is told by what stands beside it, and a cha
 });
 
 test("the same item of two orders is told by the heading above it, and no other row is pressed than the one meant", async () => {
+  const done = "<tr><td>Order 0</td></tr><tr><td>Mug</td><td>1</td><td>€12.00</td><td>Paid</td><td>Refunded</td></tr>";
   const rows = ["1", "2"].map(
     (order) => `<tr><td>Order ${order}</td></tr>
       <tr><td>Mug</td><td><button onclick="did.push(${order})">Refund</button></td></tr>`,
   );
-  const { ask, evaluate } = await onForm(`<script>did = []</script><table>${rows.join("")}</table>
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table>${done}${rows.join("")}</table>
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
   const { elements } = Object(await ask("browser_snapshot"));
   expect(elements.map(({ row }: { row?: string }) => row)).toEqual([
-    "Mug · ↑ Order 1 ↓ Order 2",
+    "Mug · ↑ Order 0 Mug 1 €12.00 Paid Refunded Order 1 ↓ Order 2",
     "Mug · ↑ Order 2",
     "Tea",
     "Rice",
@@ -607,7 +611,7 @@ test("Enter goes to the field that was filled in, and to nothing else", async ()
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
   expect(await type(0, "4711")).toMatchObject({ value: "4711", notSubmitted: expect.stringContaining("gone on") });
   await expect(type(2, "15")).rejects.toThrow('it now holds "15%"');
-  await type(2, "15%");
+  expect(await type(2, "15%")).toMatchObject({ note: expect.stringContaining("no change") });
   expect(await evaluate("did")).toEqual(["15%"]);
 });
 

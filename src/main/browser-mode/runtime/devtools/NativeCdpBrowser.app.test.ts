@@ -125,7 +125,7 @@ describe("working a page", () => {
       ["tab", "Labelled", {}],
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
-      ["textbox", "", {}],
+      ["textbox", "", { state: "filled in" }],
       ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
       ["textbox", "Notes", { value: "Old" }],
       ["textbox", "Details", { value: "Oak", state: "typing loses its pictures and formatting" }],

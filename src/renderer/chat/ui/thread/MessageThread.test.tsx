@@ -215,14 +215,18 @@ test("a wish that was cut off before the assistant's first word says so", () => 
   expect(shownText()).toContain("Cancelled 4s");
 });
 
-test("a cancelled turn shows what may have taken effect without being unfolded", () => {
-  const stopped = result("a", "exec", { data: { toolExecutionStatus: "unknown" } });
+test.each([
+  ["interrupted", { toolExecutionStatus: "unknown" }, "Cancelled中途停止，可能已生效"],
+  // Between two steps.
+  ["interrupted", {}, "Cancelled命令执行完成"],
+  ["failed", {}, "Execution failed命令执行完成"],
+] as const)("a turn that ended %s at work shows what it has done without being unfolded", (status, data, shown) => {
   showThread({
-    messages: [asked("t1"), said("t1:assistant", call("a", "exec"), stopped)],
-    sessionStatus: "interrupted",
-    finalizationsByTurnId: new Map([["t1", { finalAssistantMessageId: null, status: "interrupted" }]]),
+    messages: [asked("t1"), said("t1:assistant", call("a", "exec"), result("a", "exec", { data }))],
+    sessionStatus: status,
+    finalizationsByTurnId: new Map([["t1", { finalAssistantMessageId: null, status }]]),
   });
-  expect(shownText()).toContain("Cancelled中途停止，可能已生效");
+  expect(shownText()).toContain(shown);
 });
 
 test("six output files show, pictures first; the rest are found in the browser, which gives the focus back", async () => {

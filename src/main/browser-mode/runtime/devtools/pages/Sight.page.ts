@@ -44,6 +44,7 @@ interface SeenElement {
 type Texts = Map<string, string>;
 
 interface Picture {
+  url: string;
   texts: Texts;
   shows: "snapshot" | "screen" | "whole page";
   /** Where each thing lay. */
@@ -157,7 +158,7 @@ export class Sight {
   async find(index: number, isPress: boolean, patienceMs?: number): Promise<Element> {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);
-    this.requireThisPage();
+    requirePage(this.url);
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
     // A text in a wrong field does harm only once a button is pressed.
@@ -169,7 +170,7 @@ export class Sight {
 
   /** What lay there in the last picture. Fails when it is something else by now. */
   async findAt({ x, y }: Point, patienceMs?: number): Promise<Element> {
-    this.requireThisPage();
+    requirePage(this.picture.url);
     if (this.picture.shows === "whole page") {
       throw refusal(
         "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
@@ -198,7 +199,8 @@ export class Sight {
     const { row } = this.last.wanted.seen;
     const { element, changes, reading } = this.last.found;
     const part = row.place === WHOLE_PAGE ? sectionOf(element, reading) : row.part;
-    const beside = [wordsBeside(element, part, reading), row.titles];
+    // Where other rows say the same, it takes their titles to tell it.
+    const beside = [wordsBeside(element, part, reading), row.told === row.words ? "" : row.titles];
     const changing = changes.flatMap((change) => (isSpoken(change.place) && change.now) || []).slice(0, MOST_TOLD);
     return {
       name: toldNameOf(element),
@@ -265,15 +267,6 @@ export class Sight {
         else if (texts && text) texts.set(place, text);
       }
     }
-  }
-
-  private get isOfThisPage(): boolean {
-    return pageAddressOf(location.href) === pageAddressOf(this.url);
-  }
-
-  private requireThisPage(): void {
-    if (this.isOfThisPage) return;
-    throw refusal("the tab has gone on to another address since it was last looked at; take a new snapshot");
   }
 
   /** Pages draw other things into the same nodes. So all that the agent has seen around it has to be as it was. */
@@ -431,6 +424,11 @@ export class Sight {
 
 export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
 
+function requirePage(url: string): void {
+  if (pageAddressOf(location.href) === pageAddressOf(url)) return;
+  throw refusal("the tab has gone on to another address since it was last looked at; take a new snapshot");
+}
+
 /** Of a place in the page's tree. */
 const stepsOf = (place: string) => place.match(/[/@][^/@]*/g) ?? [];
 
@@ -447,7 +445,7 @@ function sectionOf(element: Element, reading: PageReading): Element {
 
 function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
   const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading));
-  return { shows, texts: new Map(reading.texts), spots: new Set(spots), wasClicked: false };
+  return { url: location.href, shows, texts: new Map(reading.texts), spots: new Set(spots), wasClicked: false };
 }
 
 /** With its place in the page's tree: things of one size may have changed places. */

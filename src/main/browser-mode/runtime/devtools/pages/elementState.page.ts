@@ -18,6 +18,7 @@ export function stateOf(element: Element, name: string): ElementState {
     isOn("selected") && "selected",
     isOn("pressed") && "pressed",
     (element.matches(":disabled") || isOn("disabled")) && "disabled",
+    element instanceof HTMLInputElement && element.type === "password" && element.value && "filled in",
     isEditor(element) && element.querySelector(FORMATTED) && "typing loses its pictures and formatting",
   ];
   const known = {

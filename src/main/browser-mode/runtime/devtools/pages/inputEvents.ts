@@ -133,6 +133,7 @@ export interface Rewritten {
 export interface TypedText extends Rewritten {
   /** What the field then holds, unless that is a secret. */
   value?: string;
+  note?: string;
   /** Why no Enter was pressed, though it was asked for. */
   notSubmitted?: string;
 }
@@ -175,6 +176,7 @@ export function typeInto(
     }
     return {
       ...(content.value !== undefined && { value: content.value }),
+      ...(field.isUnchanged && { note: "the field held this already, so the page was told of no change" }),
       ...(rewritten.length > 0 && { rewritten }),
       ...(hasGoneOn && { notSubmitted: "the focus has gone on, so Enter was not pressed" }),
     };

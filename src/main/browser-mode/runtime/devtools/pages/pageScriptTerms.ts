@@ -73,6 +73,8 @@ export interface FileField {
 export interface PreparedField {
   expected: string;
   isFilled: boolean;
+  /** The page hears of nothing, and won't save what it failed to save before. */
+  isUnchanged?: boolean;
 }
 
 /** The value is missing where it is a secret. */

@@ -30,7 +30,7 @@ export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: Rewri
 
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
-  openRecord({ expected: z.string(), isFilled: z.boolean() }),
+  openRecord({ expected: z.string(), isFilled: z.boolean(), isUnchanged: z.boolean().optional() }),
 ]);
 
 export const SeenThingAnswer = openRecord({

@@ -24,7 +24,8 @@ export interface Row {
 
 /** Between the words of a row and its titles, as the agent is told them. The page doesn't say them. */
 export const ROW_MARKS = /[·↑↓]/;
-const MOST_WORDS = 5;
+/** A heading above may have many, and what was done before it stands in between. */
+const [MOST_ABOVE, MOST_BELOW] = [12, 5];
 const MOST_LEVELS = 3;
 
 /** Of which nothing but that part counts. */
@@ -125,11 +126,10 @@ const tellingOf = (texts: Texts) => [
 
 /** What stands nearest above and below: nothing in the page says whether its titles are the ones or the others. */
 function titleOf({ before, after }: { before: Texts[]; after: Texts[] }): string {
-  const [above, below] = [startOf(before.findLast(startOf) ?? []), startOf(after.find(startOf) ?? [])];
-  return [above && `↑ ${above}`, below && `↓ ${below}`].filter(Boolean).join(" ");
+  const above = before.map(spokenIn).findLast(({ length }) => length > 0) ?? [];
+  const below = after.map(spokenIn).find(({ length }) => length > 0) ?? [];
+  const [up, down] = [above.slice(-MOST_ABOVE), below.slice(0, MOST_BELOW)].map((words) => words.join(" "));
+  return [up && `↑ ${up}`, down && `↓ ${down}`].filter(Boolean).join(" ");
 }
 
-function startOf(texts: Texts): string {
-  const spoken = texts.filter(([place]) => isSpoken(place)).slice(0, MOST_WORDS);
-  return spoken.map(([, text]) => text).join(" ");
-}
+const spokenIn = (texts: Texts) => texts.flatMap(([place, text]) => (isSpoken(place) ? text : []));

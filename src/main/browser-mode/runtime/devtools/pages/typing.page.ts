@@ -15,7 +15,7 @@ export function prepareField(element: Element, index: number, text: string): Pre
     throw refusal(`elementIndex ${index} is not editable`);
   if (takesWholeValue(field)) return { field, expected: setWholeValue(field, text, index), isFilled: true };
   // Some write a text in their own way, and would do so again with what they have made of it.
-  if (shownTextOf(field) === text) return { field, expected: text, isFilled: true };
+  if (shownTextOf(field) === text) return { field, expected: text, isFilled: true, isUnchanged: true };
   const focused = document.activeElement;
   empty(field);
   // A row of boxes for a code goes on to the next one at every change.

@@ -72,13 +72,13 @@ function headerOf(work: MessageFacts[], { sessionStatus }: ThreadState): TurnHea
     execution,
     waiting: isCurrent && sessionStatus === "waiting",
     finalized: finalization !== undefined,
-    wantsExpanded: !finalization || (isCurrent && execution.expanded) || work.some(wasCutOffAtWork),
+    wantsExpanded: !finalization || (isCurrent && execution.expanded) || work.some(hasEndedAtWork),
   };
 }
 
-/** "Cancelled" alone would read as if nothing had been done. */
-const wasCutOffAtWork = ({ message, finalization }: MessageFacts) =>
-  finalization?.status === "interrupted" && message.parts.some((part) => part.type === "tool-call" && part.isCutOff);
+/** "Cancelled" or "Execution failed" alone would read as if nothing had been done. */
+const hasEndedAtWork = ({ message, finalization }: MessageFacts) =>
+  finalization?.status !== "completed" && message.parts.some(({ type }) => type === "tool-call");
 
 function wasStopped({ finalization, isLast }: MessageFacts, { sessionStatus }: ThreadState): boolean {
   return finalization?.status === "interrupted" || (sessionStatus === "interrupted" && isLast);
