@@ -59,7 +59,7 @@ const elementIndex = nonNegativeInteger.describe("From the latest bm_snapshot of
 const beside = nonBlankText
   .optional()
   .describe(
-    "A text beside it that tells what you mean from the next one that may come there, such as an order's number rather than a title. It is used only while that stands there. Needed near what `keepsChanging`.",
+    "A text beside it that tells what you mean from the next one that may come there, such as an order's number rather than a title. It is used only while that stands there. Needed near what `keepsChanging`. What else had changed there by then, such as to another order, the answer tells as `changedBeside`.",
   );
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z

@@ -319,6 +319,45 @@ test("the same item of two orders is told by the heading above it, and no other 
   expect(await evaluate("did")).toEqual(["Rice", 2]);
 });
 
+const titled = (order: number) =>
+  `<tr><td>Order ${order}</td></tr>${"<tr><td>Mug</td><td><button>Refund</button></td></tr>".repeat(2)}`;
+
+test.each([
+  ["one table", `<table>${[1, 2, 3].map(titled).join("")}</table>`],
+  ["tables of their own", [1, 2, 3].map((order) => `<table>${titled(order)}</table>`).join("")],
+])("in %s, a line isn't taken for one of another order, whose number stands above that", async (_, html) => {
+  const { ask } = await onForm(`<h1>Orders</h1>${html}`);
+  await ask("browser_snapshot");
+  const look = (elementIndex: number, beside: string) =>
+    ask("browser_snapshot", { elementIndex, isPress: true, beside }).then(
+      () => true,
+      () => false,
+    );
+  const fits = (beside: string) => Promise.all([0, 1, 2, 3, 4, 5].map((index) => look(index, beside)));
+  expect(await fits("Order 1")).toEqual([true, true, false, false, false, false]);
+  expect(await fits("Order 2")).toEqual([false, false, true, true, false, false]);
+  expect(await fits("Orders")).not.toContain(false);
+});
+
+test("a text goes into no other order's field than the one that is named, and isn't sent for the next one", async () => {
+  const { ask, evaluate } = await onForm(`<p>Last packed: <b id="last">#1</b></p><h2>Next</h2><b id="order">#2</b>
+    <form onsubmit="did.push(order.textContent); return false"><input oninput="isBusy &&= void setTimeout(next, 50)"></form>
+    <script>did = []; isBusy = false; const next = () => {
+      last.textContent = order.textContent;
+      order.textContent = "#" + (Number(order.textContent.slice(1)) + 1);
+    }</script>`);
+  const type = (text: string, beside: string) =>
+    ask("browser_type", { elementIndex: 0, text, beside, submit: text !== "unsent" });
+  await ask("browser_snapshot");
+  await evaluate("next()");
+  await expect(type("unsent", "#2")).rejects.toThrow('"#3" and not "#2"');
+  await ask("browser_snapshot");
+  await type("1Z2", "#3");
+  await evaluate("isBusy = true");
+  expect(await type("1Z3", "#3")).toMatchObject({ changedBeside: "#3, #4", notSubmitted: expect.any(String) });
+  expect(await evaluate("did")).toEqual(["#3"]);
+});
+
 test("a button is asked about in its own words, a box by its label", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
     <label><input type="checkbox"> Gift wrap</label>`);
@@ -429,8 +468,9 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   await evaluate("turn = 500, 0");
   await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
-  await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
-  expect(await evaluate("did")).toBe(1);
+  // That stands there at any time, so only the answer can tell beside which text it was.
+  const answer = await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
+  expect([answer, await evaluate("did")]).toEqual([{ changedBeside: expect.stringMatching(/^Visitors: \d+$/) }, 1]);
 });
 
 test.each([

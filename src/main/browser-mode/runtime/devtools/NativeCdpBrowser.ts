@@ -16,8 +16,8 @@ import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/P
 import { AwakePages } from "./pages/AwakePages.ts";
 import {
   fileNeeded,
+  type InputNews,
   type MouseButton,
-  type Rewritten,
   sendClicksAtAim,
   type TypedText,
   typeInto,
@@ -285,7 +285,7 @@ export class NativeCdpBrowser {
     elementIndex: number,
     button: MouseButton = "left",
     clickCount = 1,
-  ): Promise<Rewritten | undefined> {
+  ): Promise<InputNews | undefined> {
     const point = await this.elementPoint(pageId, elementIndex);
     return sendClicksAtAim(this.connection, pageId, {
       ...point,
@@ -304,7 +304,7 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<Rewritten | undefined> {
+  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<InputNews | undefined> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
     const aim = { name: `what lay at ${x}, ${y}`, seenIn: "picture" };
     return sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });

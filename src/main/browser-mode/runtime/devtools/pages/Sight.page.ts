@@ -17,7 +17,7 @@ import {
 } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
-import { ancestorsOf, hasMoved, ROW_MARKS, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
+import { ancestorsOf, hasMoved, othersOf, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
 /** Longer than the second in which a clock goes on. */
@@ -76,6 +76,8 @@ interface Found {
   reading: PageReading;
 }
 
+/** The words of a row and its titles, as the snapshot tells them. The page doesn't say the marks between them. */
+const TOLD_TEXTS = /(↓?)([^·↑↓]+)/g;
 const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 
@@ -95,7 +97,7 @@ export class Sight {
   /** What goes on changing, as the agent knows by this snapshot. */
   private readonly told: Map<string, Watched>;
   /** With where it lay when it was pressed. */
-  private last: { wanted: Wanted; found: Found; pressedAt?: Point } | undefined;
+  private last: { wanted: Wanted; found: Found; pressedAt?: Point; changedBeside?: string } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
   step = 0;
   /** By which the agent tells what it means from what else may stand there. */
@@ -230,11 +232,25 @@ export class Sight {
   }
 
   /** A filter works once its field is left, and may by now have drawn another order around the button that is held. */
-  get hasOtherRow(): boolean {
+  hasOtherRow(): boolean {
     if (!this.last) return false;
-    const { wanted } = this.last;
-    const now = this.beside ? this.look(wanted) : undefined;
-    return hasMoved(wanted, now?.reading ?? readPage()) || (now !== undefined && this.goneOnBeside(wanted, now) !== "");
+    const reading = readPage();
+    return hasMoved(this.last.wanted, reading) || this.hasGoneOn(reading);
+  }
+
+  /** Whether what the agent has named no longer stands beside what was found. */
+  hasGoneOn(reading?: PageReading): boolean {
+    const now = this.last && this.beside ? this.look(this.last.wanted, reading) : undefined;
+    if (!this.last || !now) return false;
+    const news = this.newsBeside(this.last.wanted, now);
+    const texts = news.inOwn.flatMap((change) => (isSpoken(change.place) && change.now) || []);
+    this.last.changedBeside = listOf(texts);
+    return this.goneOnBeside(this.last.wanted, now, news) !== "";
+  }
+
+  /** By the time of the press. What the agent has named may stand beside any order, and then only this tells which it was. */
+  get changedBeside(): string | undefined {
+    return this.last?.changedBeside || undefined;
   }
 
   /**
@@ -325,8 +341,7 @@ export class Sight {
   }
 
   /** With what has changed around it. */
-  private look(wanted: Wanted): Found | undefined {
-    const reading = readPage();
+  private look(wanted: Wanted, reading = readPage()): Found | undefined {
     Watch.current.note(reading);
     const { seen } = wanted;
     const { label, place } = seen;
@@ -391,26 +406,45 @@ export class Sight {
    * What has come into its row or section since, where ever new texts do. That may be a clock or the next order: only the
    * agent knows by which text it tells them. Nothing, while that still stands there.
    */
-  private goneOnBeside({ seen: { place }, texts, listed }: Wanted, { element, changes, reading }: Found): string {
-    const own = listed.place === WHOLE_PAGE ? placeOf(sectionOf(element, reading), reading) : listed.place;
-    const inOwn = changes.filter((change) => isWithin(change.place, own));
+  private goneOnBeside(wanted: Wanted, found: Found, news = this.newsBeside(wanted, found)): string {
+    const { own, changes, inOwn } = news;
+    const { texts, listed } = wanted;
+    const { place } = wanted.seen;
+    const { element, reading } = found;
     if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
-    const named = this.beside.split(ROW_MARKS).map(plainOf).filter(Boolean);
+    const named = [...this.beside.matchAll(TOLD_TEXTS)].flatMap(([, isBelow, text]) => {
+      const name = plainOf(text);
+      return name ? { name, isBelow } : [];
+    });
     const otherRows = listed.rows.flatMap((row) => (row.place === listed.place ? [] : row.part));
-    // The snapshot tells a row without what the button itself says, and a page's text with it.
-    const words = [otherRows, [...otherRows, element]].map((parts) => plainOf(wordsApartFrom(parts, reading)));
-    const stands = (name: string) => words.some((text) => text.includes(name));
-    if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(listed.words);
+    const stands = ({ name, isBelow }: (typeof named)[number]) => {
+      // What the snapshot tells below a row may be the next one's title.
+      const others = isBelow ? otherRows : othersOf(element, otherRows);
+      // It tells a row without what the button itself says, and a page's text with it.
+      return [others, [...others, element]].some((parts) => plainOf(wordsApartFrom(parts, reading)).includes(name));
+    };
+    if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(listed.told);
     // It may by now stand only where the last order is told.
     const isTold = (where: string) => isWithin(where, own) || listed.around.includes(where);
     const seen = [...texts].filter(([where]) => isSpoken(where) && !isWithin(where, place) && isTold(where));
     const before = seen.map(([, text]) => plainOf(text));
-    const news = new Map(changes.map((change) => [change.place, change]));
+    const changed = new Map(changes.map((change) => [change.place, change]));
     const gone = seen.flatMap(([where], index) => {
-      const change = news.get(where);
-      return change && named.some((name) => losesName(name, before, index, plainOf(change.now))) ? change : [];
+      const change = changed.get(where);
+      return change && named.some(({ name }) => losesName(name, before, index, plainOf(change.now))) ? change : [];
     });
     return tellNow(gone);
+  }
+
+  /** What has changed around it, and in its row or section. */
+  private newsBeside(wanted: Wanted, { element, changes: counting, reading }: Found) {
+    const { seen, listed } = wanted;
+    const own = listed.place === WHOLE_PAGE ? placeOf(sectionOf(element, reading), reading) : listed.place;
+    // For a text, less counts, but what the agent has named has to stand there, too.
+    const isLess = this.beside && seen.row !== listed;
+    const all = { ...wanted, seen: { ...seen, row: listed } };
+    const changes = isLess ? this.compare(element, listed, all, reading).changes : counting;
+    return { own, changes, inOwn: changes.filter((change) => isWithin(change.place, own)) };
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */

@@ -10,8 +10,9 @@ import {
   PressedAnswer,
   pageActionScript,
   RewrittenAnswer,
+  WatchedInputAnswer,
 } from "./pageScripts.ts";
-import type { Point, RewrittenField } from "./pageScriptTerms.ts";
+import type { Point, RewrittenField, WatchedInput } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
 
@@ -28,10 +29,13 @@ export function sendClicksAtAim(
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
     const rewritten: RewrittenField[] = [];
+    let changedBeside: string | undefined;
     const missed = await guard(connection, sessionId, "missesNextPress");
     for (let clickCount = 1; clickCount <= clicks; clickCount++) {
-      rewritten.push(...(await pressAndRelease(connection, sessionId, { ...press, clickCount })));
-      if (!(await missed())) continue;
+      const news = await pressAndRelease(connection, sessionId, { ...press, clickCount });
+      rewritten.push(...news.rewritten);
+      changedBeside ??= news.changedBeside;
+      if (!(await missed()).hasMissed) continue;
       const fields = rewritten.length > 0 ? `; what you filled in is now ${JSON.stringify(rewritten)}` : "";
       throw new CdpError(
         "EVALUATE_FAILED",
@@ -39,7 +43,8 @@ export function sendClicksAtAim(
       );
     }
     rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
-    return rewritten.length > 0 ? { rewritten } : undefined;
+    if (rewritten.length === 0 && !changedBeside) return undefined;
+    return { ...(rewritten.length > 0 && { rewritten }), ...(changedBeside && { changedBeside }) };
   });
 }
 
@@ -53,7 +58,7 @@ async function tellRewritten(
   return readRecord(RewrittenAnswer, answer) ?? [];
 }
 
-/** From when it resolves, the next input is watched. Tells whether that has missed. */
+/** From when it resolves, the next input is watched. */
 async function guard(
   connection: CdpConnection,
   sessionId: string,
@@ -61,12 +66,12 @@ async function guard(
 ) {
   const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
   // It fails when the input has taken the page away.
-  const missed = evaluate(pageActionScript(action)).catch(() => false);
+  const watched = evaluate(pageActionScript(action)).catch(() => {});
   // Scripts run in order, but input may overtake them.
   await evaluate("0");
   return async () => {
     await evaluate(pageActionScript("endGuard")).catch(() => {});
-    return (await missed) === true;
+    return readRecord(WatchedInputAnswer, await watched) ?? { hasMissed: false };
   };
 }
 
@@ -79,7 +84,7 @@ async function pressAndRelease(
   const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
   let place: Point = press;
   let rewritten: RewrittenField[] = [];
-  let isHeldBack: (() => Promise<boolean>) | undefined;
+  let released: (() => Promise<WatchedInput>) | undefined;
   for (const type of ["mousePressed", "mouseReleased"]) {
     const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
     await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...place, modifiers }, sessionId);
@@ -90,9 +95,10 @@ async function pressAndRelease(
     const expression = pageActionScript("tellPressed", press);
     const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
     ({ rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, ...place });
-    isHeldBack = await guarded;
+    released = await guarded;
   }
-  if (await isHeldBack?.()) {
+  const { hasMissed, changedBeside } = (await released?.()) ?? {};
+  if (hasMissed) {
     // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
     // outside, so it comes over the field.
     const expression = pageActionScript("pointOfFilled");
@@ -107,7 +113,7 @@ async function pressAndRelease(
       `the press has changed ${changed}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
     );
   }
-  return rewritten;
+  return { rewritten, changedBeside };
 }
 
 /** The browser answers once the page has dealt with it, which may take longer than anybody waits. */
@@ -125,12 +131,12 @@ async function sendInput(
   });
 }
 
-/** Fields that the agent has filled in before, with what they hold by now instead. */
-export interface Rewritten {
+export interface InputNews extends Pick<WatchedInput, "changedBeside"> {
+  /** Fields that the agent has filled in before, with what they hold by now instead. */
   rewritten?: RewrittenField[];
 }
 
-export interface TypedText extends Rewritten {
+export interface TypedText extends InputNews {
   /** What the field then holds, unless that is a secret. */
   value?: string;
   note?: string;
@@ -166,19 +172,22 @@ export function typeInto(
       );
     }
     const rewritten = await tellRewritten(connection, sessionId);
-    let hasGoneOn = false;
+    let entered: WatchedInput | undefined;
     if (submit) {
       // A field for codes may have passed the focus on by itself, to whatever comes next.
       const missed = await guard(connection, sessionId, "missesNextEnter");
       await pressEnter(connection, sessionId);
-      hasGoneOn = await missed();
-      if (!hasGoneOn) rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
+      entered = await missed();
+      if (!entered.hasMissed)
+        rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
     }
+    const { hasMissed, changedBeside } = entered ?? {};
     return {
       ...(content.value !== undefined && { value: content.value }),
       ...(field.isUnchanged && { note: "the field held this already, so the page was told of no change" }),
       ...(rewritten.length > 0 && { rewritten }),
-      ...(hasGoneOn && { notSubmitted: "the focus has gone on, so Enter was not pressed" }),
+      ...(changedBeside && { changedBeside }),
+      ...(hasMissed && { notSubmitted: "the focus or what stands beside it has gone on, so Enter was not pressed" }),
     };
   });
 }

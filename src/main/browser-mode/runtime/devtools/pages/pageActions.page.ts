@@ -65,17 +65,20 @@ export default {
 
   endGuard,
 
-  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
+  missesNextPress: async () => ({
+    hasMissed: await missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
+  }),
 
   tellPressed: (point) => ({
     ...(Sight.latest?.followed(point) ?? point),
     rewritten: tellRewritten(Sight.latest?.step),
   }),
 
-  missesNextRelease() {
+  async missesNextRelease() {
     // What has emptied itself may have been sent already.
     const isRewritten = rewrittenFields().some(([field]) => shownTextOf(field));
-    return missesNext("release", (target) => !(isRewritten && sends(target)) && !Sight.latest?.hasOtherRow);
+    const hits = (target: EventTarget | null) => !(isRewritten && sends(target)) && !Sight.latest?.hasOtherRow();
+    return { hasMissed: await missesNext("release", hits), changedBeside: Sight.latest?.changedBeside };
   },
 
   pointOfFilled() {
@@ -106,7 +109,7 @@ export default {
     if (field && content.value !== undefined) filledTexts().set(field, { text: content.value });
     noteAgentTyping(false);
     // Otherwise the page may have drawn another order there.
-    if (content.isExpected) Sight.latest?.noteAnswer(false);
+    if (content.isExpected && !Sight.latest?.hasGoneOn()) Sight.latest?.noteAnswer(false);
     Watch.beginAnew();
     return content;
   },
@@ -121,10 +124,11 @@ export default {
 
   watch: () => void Watch.current.goOn(),
 
-  missesNextEnter() {
+  async missesNextEnter() {
     const field = Sight.latest?.filled.at(-1);
     if (field) filledTexts().delete(field);
-    return missesNext("key", (target) => hasFocus(field, target));
+    const hasMissed = await missesNext("key", (target) => hasFocus(field, target) && !Sight.latest?.hasGoneOn());
+    return { hasMissed, changedBeside: Sight.latest?.changedBeside };
   },
 
   markCapturing(isCapturing, isWholePage) {

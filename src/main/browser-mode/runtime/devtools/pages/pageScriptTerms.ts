@@ -83,6 +83,12 @@ export interface FieldContent {
   value?: string;
 }
 
+export interface WatchedInput {
+  hasMissed: boolean;
+  /** By then, since the agent has seen it, where it has told what it means by another text. */
+  changedBeside?: string;
+}
+
 export interface PageActions {
   setPageIdentity(pageId: string): void;
   holdsTypedText(): boolean;
@@ -103,11 +109,11 @@ export interface PageActions {
   /** Of the three below that begin with "missesNext", which last until the input has come. */
   endGuard(): void;
   /** Of what was aimed at last. */
-  missesNextPress(): Promise<boolean>;
+  missesNextPress(): Promise<WatchedInput>;
   /** After a press there: where that point of the button lies by now, and the fields that hold another text. */
   tellPressed(point: Point): Point & { rewritten: RewrittenField[] };
   /** Keeps the rest of the press from another row, and from a button that may send what the page has written anew. */
-  missesNextRelease(): Promise<boolean>;
+  missesNextRelease(): Promise<WatchedInput>;
   /** Of the field that was filled last and isn't sent yet. */
   pointOfFilled(): Point | undefined;
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
@@ -120,7 +126,7 @@ export interface PageActions {
   /** For a while, to know by the first look what changes by itself. */
   watch(): void;
   /** Of the field that was filled last. */
-  missesNextEnter(): Promise<boolean>;
+  missesNextEnter(): Promise<WatchedInput>;
   /** Gives how many pixels of the screen one of the page's takes. */
   markCapturing(isCapturing: boolean, isWholePage: boolean): number;
   scrollToElement(index: number): void;

@@ -28,6 +28,8 @@ export const RewrittenAnswer = z.array(
 
 export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: RewrittenAnswer });
 
+export const WatchedInputAnswer = openRecord({ hasMissed: z.boolean(), changedBeside: z.string().optional() });
+
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
   openRecord({ expected: z.string(), isFilled: z.boolean(), isUnchanged: z.boolean().optional() }),
