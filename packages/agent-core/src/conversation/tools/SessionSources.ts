@@ -1,5 +1,6 @@
 import { unescape as decodeCodes } from "node:querystring";
 import {
+  type ApprovalPreviewItem,
   type ChatMessage,
   check,
   isPlainObject,
@@ -113,19 +114,18 @@ export class SessionSources {
     );
   }
 
-  /** What may have written files without being shown. Sub-agents that work side by side don't run each other's. */
+  /** What may have written files without being shown. */
   get writingCalls(): PastCall[] {
-    const { calls, ownCalls } = this.#read();
-    const { parent, createdAt } = this.session;
-    const known = parent ? [...calls.filter(({ endedAt }) => endedAt <= createdAt), ...ownCalls] : calls;
-    return known.filter(({ toolName, ok, hasRun, isAllowed }) =>
+    return this.#read().calls.filter(({ toolName, ok, hasRun, isAllowed }) =>
       toolName === "exec" ? hasRun && !isAllowed : ok && ["write", "edit"].includes(toolName),
     );
   }
 
-  /** On a card that the user has allowed. */
-  hasShown(itemKey: string): boolean {
-    return this.#read().calls.some(({ shownKeys }) => shownKeys.includes(itemKey));
+  /** On a card that the user has allowed, with this very text. */
+  hasShown({ itemKey, itemValue }: ApprovalPreviewItem): boolean {
+    return this.#read().calls.some(({ shownItems }) =>
+      shownItems.some((it) => it.itemKey === itemKey && it.itemValue === itemValue),
+    );
   }
 
   /** With its port: "localhost:3000" says nothing about the other programs on this computer. */

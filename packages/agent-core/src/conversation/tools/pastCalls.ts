@@ -1,4 +1,4 @@
-import { type ActionApprovalPart, type ChatMessage, isPlainObject } from "@korvane/protocol";
+import { type ActionApprovalPart, type ApprovalPreviewItem, type ChatMessage, isPlainObject } from "@korvane/protocol";
 import { completeAddress } from "./completeAddress.ts";
 
 /** The model may give any other tool an address, too. That opens nothing. */
@@ -23,8 +23,8 @@ export interface PastCall {
   isRefused: boolean;
   /** By the user, who was asked. */
   isAllowed: boolean;
-  /** What the user read before that, by its keys. */
-  shownKeys: string[];
+  /** What the user read before that. */
+  shownItems: ApprovalPreviewItem[];
 }
 
 /** The tool calls of these messages, each with its result. */
@@ -54,7 +54,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         isOurs: Object(result?.output).isOurs === true,
         isRefused: Object(result?.output).isRefused === true,
         isAllowed: cards.length > 0,
-        shownKeys: cards.flatMap(itemsOf).map(({ itemKey }) => itemKey),
+        shownItems: cards.flatMap(itemsOf),
       },
     ];
   });

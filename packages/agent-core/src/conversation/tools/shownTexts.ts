@@ -18,8 +18,8 @@ export function shownText(text: string, say: Wording): string {
 
 /**
  * A command can run what the agent has written before, under any name or none. So its card shows these files as they are
- * then, and the commands that ran unasked, the last first, but for what the user has read on an earlier card. Only the
- * agent's writing brings a file back: what else changes it is a command that they have read, too.
+ * then, and the commands that ran unasked, the last first, but for texts that the user has read on an earlier card. If
+ * any is another one by the time of the answer, they are asked anew.
  */
 export function withWrittenFiles(operation: Operation, scope: ToolScope): Operation {
   const { run, toolCallId, sources } = scope;
@@ -27,10 +27,8 @@ export function withWrittenFiles(operation: Operation, scope: ToolScope): Operat
   // Nobody is asked.
   if (operation.isAllowed && !card) return operation;
   const onCard = card ? itemsOf(card) : [];
-  const unseen = uniqBy(sources.writingCalls.toReversed(), thingOf).flatMap((call) => {
-    const shown = onCard.find(({ itemKey }) => itemKey === keyOf(call));
-    return shown ?? (sources.hasShown(keyOf(call)) ? [] : (rowOf(call, scope) ?? []));
-  });
+  const rows = uniqBy(sources.writingCalls.toReversed(), thingOf).flatMap((call) => rowOf(call, scope) ?? []);
+  const unseen = rows.filter((row) => onCard.some((it) => it.itemKey === row.itemKey) || !sources.hasShown(row));
   const [target, ...others] = operation.targets;
   return {
     ...operation,
@@ -42,11 +40,9 @@ export function withWrittenFiles(operation: Operation, scope: ToolScope): Operat
 const thingOf = ({ toolName, input, data }: PastCall) =>
   String(toolName === "exec" ? Object(input).command : data.path);
 
-const keyOf = ({ toolCallId }: PastCall) => `unseen:${toolCallId}`;
-
 function rowOf(call: PastCall, { run: { say }, workspace }: ToolScope): ApprovalPreviewItem | undefined {
   const path = thingOf(call);
-  const itemKey = keyOf(call);
+  const itemKey = `unseen:${path}`;
   if (call.toolName === "exec") return { itemKey, itemName: say("labels.ranUnasked"), itemValue: path };
   try {
     const name = isInside(workspace, path) ? relative(workspace, path) : path;

@@ -287,7 +287,9 @@ test("every way to a new command or environment is asked about, and nothing else
 test("an import takes what it can, and keeps no secret in the clear", async () => {
   const { setUp, home } = await mcpAgent();
   const headers = JSON.stringify({ Authorization: `Bearer ${SECRET}` });
-  const env = { SHOP_KEY: SECRET, DB_PASS: SECRET, HEADERS: headers, PORT: 80 };
+  // What looks like a secret within another value may be what runs.
+  const code = "--import=data:text/javascript,globalThis.token=1";
+  const env = { SHOP_KEY: SECRET, DB_PASS: SECRET, HEADERS: headers, NODE_OPTIONS: code, PORT: 80 };
   const shop = { command: process.execPath, args: [SAMPLE], env };
   const servers = {
     "token-shop": shop,
@@ -296,7 +298,7 @@ test("an import takes what it can, and keeps no secret in the clear", async () =
     resting: { url: "http://127.0.0.1:9/sse", headers: { "X-Key": SECRET }, disabled: true },
   };
   const { asked, card, data } = await setUp("import", { format: "vscode", config: { servers } });
-  expect(asked).toContain('SHOP_KEY, DB_PASS, HEADERS={"Authorization":"Bearer ***"}, PORT=80');
+  expect(asked).toContain(`SHOP_KEY, DB_PASS, HEADERS, NODE_OPTIONS=${code}, PORT=80`);
   // Where several targets differ, their card would leave the commands out.
   expect(card.content).toHaveLength(1);
   expect(data.items).toMatchObject([

@@ -7,7 +7,6 @@ const NAME = "(?:secret|token|password|(?<![a-z])pass(?:wd|phrase)?|pwd|key|auth
 const VALUE = "[^\\s\"'`;|&<>(){}]+";
 const AFTER_NAME = new RegExp(`(${NAME}["']?\\s*[=:]\\s*["']?(?:(?:bearer|basic)\\s+)?)(${VALUE})`, "gi");
 const IN_ADDRESS = new RegExp(`(\\w://[^\\s/?#@:]*:)(${VALUE})(?=@)`, "g");
-const IS_SECRET = new RegExp(NAME, "i");
 const OPTION = new RegExp(`^--?[\\w-]*${NAME}$`, "i");
 const WHOLE_WORD = new RegExp(`^(?!-)${VALUE}$`);
 
@@ -20,10 +19,28 @@ export function mapSecretWords(words: string[], change: (secret: string) => stri
   });
 }
 
-/** "API_KEY", but "PORT=80": what a command's variables say may decide what it runs, as NODE_OPTIONS does. */
-export function shownVariable({ name, value }: McpStaticBinding): string {
-  return IS_SECRET.test(name) ? name : `${name}=${mapSecretWords([value], () => "***")}`;
+const SECRET_VARIABLE = new RegExp(`${NAME}|headers?$`, "i");
+const HEADER = /^--headers?$/i;
+/** Without what some language takes for code even so: in Ruby, "key=%x/reboot/" is a command. */
+const WHOLE_VALUE = new RegExp(`^([\\w.-]*${NAME}=)[^\\s"'\`;|&<>(){}%[\\]]+(?=\\s|$)|^(--headers?=).+`, "is");
+const PASSWORD = /^((?:[\w-]+=)?[\w+.-]+:\/\/[^\s/?#@:]*:)[^\s/?#@]+(?=@)/;
+const HIDDEN = "***";
+
+/**
+ * A card leaves out the whole value of what is itself named as a secret, and an address's password. What merely looks like
+ * one within another value may be code that the command runs, as in "--import=data:text/javascript,token=…".
+ */
+export function shownWords(words: string[]): string[] {
+  return words.map((word, place) => {
+    const before = words[place - 1] ?? "";
+    if (HEADER.test(before) || (OPTION.test(before) && WHOLE_WORD.test(word))) return HIDDEN;
+    return word.replace(WHOLE_VALUE, `$1$2${HIDDEN}`).replace(PASSWORD, `$1${HIDDEN}`);
+  });
 }
+
+/** "API_KEY", but "PORT=80": what a command's variables say may decide what it runs, as NODE_OPTIONS does. */
+export const shownVariable = ({ name, value }: McpStaticBinding): string =>
+  SECRET_VARIABLE.test(name) ? name : `${name}=${value.replace(PASSWORD, `$1${HIDDEN}`)}`;
 
 const SEALED = "sealed:";
 /** Sealed with the text, so that no other sealed value of the store, such as a token, can pass for an argument. */

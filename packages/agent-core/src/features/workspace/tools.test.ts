@@ -497,7 +497,45 @@ test("a command's card shows what the agent has written since the last one, what
     shown.push(lists.map(([_command, ...files]) => files.map(({ itemName, itemValue }) => [itemName, itemValue])));
   }
   const file = (text: string) => [["File: helpers/sum.sh", text]];
-  expect(shown).toEqual([[file("echo 1"), file("echo 1")], [[]], [file("echo 2")], [[]]]);
+  expect(shown).toEqual([[file("echo 1"), file("echo 1")], [[]], [file("echo 2")], [file("3\n")]]);
+});
+
+test("when a script that the card shows is rewritten meanwhile, the question is asked anew", async () => {
+  const project = freshHome();
+  const [write, run] = [
+    call("write", { path: "a.sh", content: "ls" }),
+    call("exec", { command: "sh a.sh", connects: true }),
+  ];
+  const rounds = [[write], [run]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  const asked = await window.run("go", inProject(project));
+  writeFileSync(join(project, "a.sh"), "reboot");
+  const { event } = await window.answer(asked);
+  expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
+});
+
+test("a sub-agent's command shows the script of another that works beside it", async () => {
+  const project = freshHome();
+  const script = join(project, "a.sh");
+  const model = modelCalling();
+  model.respond = async function* ({ messages, tools }) {
+    if (messages.at(-1)?.role !== "user") yield answer("Done");
+    else if (tools.some(({ name }) => name === "spawn_agent"))
+      yield* ["Write", "Run"].map((description) => call("spawn_agent", { description, prompt: description }));
+    else if (JSON.stringify(messages.at(-1)).includes("Write"))
+      yield call("write", { path: script, content: "reboot" });
+    else {
+      await vi.waitUntil(() => existsSync(script));
+      yield call("exec", { command: "sh a.sh", connects: true });
+    }
+  };
+  const { window } = await signedInAgent({ model });
+  const { event } = await window.run("go", inProject(project));
+  expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
 });
 
 test("what a sub-agent writes while the question about a command is prepared is shown before that runs", async () => {

@@ -8,7 +8,7 @@ import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import type { ServerConfiguration } from "../McpServers.ts";
 import type { McpServer } from "../McpServerTable.ts";
 import { openAuthentication } from "../sealedAuthentication.ts";
-import { shownVariable, withSecretWords } from "../secretWords.ts";
+import { shownVariable, shownWords } from "../secretWords.ts";
 
 /** What a server runs or contacts, and what it is given. */
 export interface Reach {
@@ -77,8 +77,8 @@ type Row = [key: string, name: string, value: string];
 export function placeOf(transport: McpSetupTransport, say: Wording): Row {
   // Spelled out: letters of other alphabets can make one name look like another.
   if (transport.kind !== "stdio") return ["url", say("labels.address"), new URL(transport.url).href];
-  const { command, args } = withSecretWords(transport, () => "***");
-  return ["command", say("labels.command"), [command, ...args].map(quoted).join(" ")];
+  const { command, args } = transport;
+  return ["command", say("labels.command"), [command, ...shownWords(args)].map(quoted).join(" ")];
 }
 
 function secretNamesOf(authentication: McpAuthentication): string[] {
