@@ -78,4 +78,11 @@ export const isGitsOwn = (path: string) =>
     return parts.at(-1) === HEAD || parts.some((part) => GITS_FOLDERS.includes(part));
   });
 
+/**
+ * Whoever allows a file in every run of a task won't read what is written there later. What a chat has made lies under a
+ * hidden folder, too, but nothing there runs by itself.
+ */
+export const mayRunByItself = ({ run: { store } }: ToolScope, path: string) =>
+  isGitsOwn(path) || (isHiddenAtHome(homedir(), path) && !leadsInto(join(store.folder.path, "sessions"), path));
+
 const leadsInto = (place: string, path: string) => isInside(realPathOf(place), realPathOf(path));

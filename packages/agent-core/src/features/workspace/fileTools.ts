@@ -31,7 +31,14 @@ import {
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { encodeLike } from "./encodeLike.ts";
-import { type FileReach, isGitsOwn, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
+import {
+  type FileReach,
+  isGitsOwn,
+  mayRunByItself,
+  reachForReading,
+  reachForWriting,
+  tellsNames,
+} from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
 
 /** What is read goes along with every further question of the turn. */
@@ -89,7 +96,7 @@ export const fileTools = (): Tool[] => [
       return {
         // What can't be done needn't be asked about.
         operation: operation && { ...operation, asOfNow: () => bytesNow().then(() => operation) },
-        work: async () => write(path, await bytesNow(), encoding !== "base64"),
+        work: async () => write(path, await bytesNow(), scope, encoding !== "base64"),
       };
     },
   }),
@@ -201,7 +208,7 @@ async function edit(path: string, oldText: string, newText: string, scope: ToolS
   const text = decodeAs(encodingOf(before), before, { fatal: true, ignoreBOM: true });
   const pieces = text.split(oldText);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
-  const { data, seenFiles, ...written } = await write(path, encodeLike(before, pieces.join(newText), path));
+  const { data, seenFiles, ...written } = await write(path, encodeLike(before, pieces.join(newText), path), scope);
   const { created, bytesWritten, ...told } = data;
   // What others have changed elsewhere in the file stays unseen.
   return { ...written, data: { ...told, replacements: 1 }, ...(isSeen && { seenFiles }) };
@@ -228,7 +235,9 @@ function requireText(path: string, bytes: Buffer, { run }: ToolScope): void {
   if (kindOf(path, bytes, encodingOf(bytes)) !== "text") throw new Error(run.say("workspace.noText", { path }));
 }
 
-async function write(path: string, bytes: Uint8Array, isText = true) {
+async function write(path: string, bytes: Uint8Array, scope: ToolScope, isText = true) {
+  // The next run can't replace what it hasn't read.
+  for (const leave of [leaveToWrite(path), leaveToRead(path)]) noteLeaveInTask(leave, leaveToWrite(path), scope);
   const target = realPathOf(path);
   const before = await stat(target).catch(() => undefined);
   await replaceFile(target, bytes, { mode: before?.mode });
@@ -260,23 +269,32 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
     // From then on the file is one that the user has given, so that its other pieces raise no question.
     allowLabel: say("workspace.allowFile"),
     grant,
-    ...(taskOf(run) && { widerLeave: { actionId: grant, label: say("tasks.allowInTask") } }),
+    ...inEveryRun(grant, run),
   });
 }
 
 const leaveToRead = (path: string) => `read ${realPathOf(path)}`;
+const leaveToWrite = (path: string) => `write ${realPathOf(path)}`;
+
+const inEveryRun = (leave: string, run: ToolRun) =>
+  taskOf(run) && { widerLeave: { actionId: leave, label: run.say("tasks.allowInTask") } };
 
 function outsideWrite(
   scope: ToolScope,
   path: string,
   changes: [key: string, name: string, text: string][],
 ): Operation | undefined {
-  if (!needsApproval(reachForWriting(scope, path), scope, path)) return undefined;
-  const { say } = scope.run;
+  const { run } = scope;
+  const leave = leaveToWrite(path);
+  if (!needsApproval(reachForWriting(scope, path), scope, path) || hasLeaveInTask(leave, run)) return undefined;
+  const { say } = run;
   const shown = operationOn(
     say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
     realPathOf(path),
     changes.map(([key, name, text]) => [key, name, shownText(text, say)]),
   );
-  return toBeAllowed("leaveWorkspace", "ours", scope, shown);
+  return toBeAllowed("leaveWorkspace", "ours", scope, {
+    ...shown,
+    ...(!mayRunByItself(scope, path) && inEveryRun(leave, run)),
+  });
 }

@@ -220,12 +220,22 @@ test("a file elsewhere is asked about once for all its pieces, whatever the lang
   expect(outputsIn(window).filter(({ ok }) => ok)).toHaveLength(4);
 });
 
-test("a file that a task's instruction names is asked about once for all its runs", async () => {
-  const path = join(freshHome(), "stock.csv");
+test.each([
+  ["read", "stock.csv", "completed"],
+  ["edit", "stock.csv", "completed"],
+  ["edit", join(companyFolderIn(".config"), "sessions", "chat", "stock.csv"), "completed"],
+  ["edit", ".profile", "waiting"],
+])("a task that may %s ~/%s in every run finds the next one %s", async (tool, name, status) => {
+  const userHome = freshHome();
+  vi.stubEnv("HOME", userHome);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const path = join(userHome, name);
+  mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, "sku,units\n");
-  const { window } = await signedInAgent({ model: modelCalling(["read", { path }]) });
+  const model = modelCalling([tool, { path, oldText: "sku", newText: "sku" }]);
+  const { window } = await signedInAgent({ home: join(userHome, ".config"), model });
   const { id, runOnce } = await taskIn(window, `What is out of stock in ${path}?`);
-  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", status]);
   await window.control("cronTask", "update", { id, requestTemplate: { input: "Count the orders" } });
   expect(await runOnce()).toBe("waiting");
 });
