@@ -1,31 +1,62 @@
+import { sumBy } from "es-toolkit";
+import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
+
+/** Stands for the line of a field's text: what was typed or filled in by a script isn't in the HTML. */
+const LINE = "\0";
+
 /**
  * What was copied, with a tab between the cells of a row. Browsers write a cell that holds a block, as those of most shops
  * do, on a line of its own, and leave out an empty one: nobody could tell a price from a refund any more. The HTML only
- * tells where the cells are: what was typed into fields isn't in it. If it says anything else, the text stays as it is.
+ * tells where the cells are. If it says anything else, the text stays as it is.
  */
 export function textWithCells(text: string, html: string): string {
   const { body } = new DOMParser().parseFromString(html, "text/html");
-  if (text.split("\t").length > body.querySelectorAll(":is(td, th) + :is(td, th)").length) return text;
-
-  for (const unread of body.querySelectorAll("script, style, template, title")) unread.remove();
-  for (const image of body.querySelectorAll("img")) image.replaceWith(image.alt);
-  for (const select of body.querySelectorAll("select")) select.replaceWith(select.selectedOptions[0]?.text ?? "");
-  for (const input of body.querySelectorAll("input:not([type=checkbox], [type=radio])"))
-    input.replaceWith(input.getAttribute("value") || input.getAttribute("placeholder") || "");
-  const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) texts.currentNode.nodeValue = texts.currentNode.nodeValue?.replace(/\s+/g, "") ?? "";
-  // The inner ones first, since a cell can hold a table.
-  for (const row of [...body.querySelectorAll("tr")].reverse()) {
-    const cells = Array.from(row.cells, ({ textContent }) => textContent.replace(/^\n+|\n+$/g, ""));
-    row.textContent = `\n${cells.join("\t")}\n`;
+  const bareCells = Array.from(body.children).filter((child) => child.matches(CELLS));
+  if (bareCells[0]) {
+    // Of the first row, or the only one, the browser may have copied no more than its cells.
+    const row = document.createElement("div");
+    row.role = "row";
+    bareCells[0].before(row);
+    row.append(...bareCells);
   }
-  const letters = body.textContent.replace(/^\n+|\n+$/g, "").replace(/\n+/g, "\n");
-  if (letters.replace(/[\t\n]/g, "") !== text.replace(/\s+/g, "")) return text;
+  const rows = cellsByRow(body);
+  if (text.split("\t").length > sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0))) return text;
 
+  function lettersOf(node: Node | undefined, fieldText: (field: Element) => string): string {
+    const toLetters = (inner?: Node) => lettersOf(inner, fieldText);
+    if (node instanceof Text) return node.data.replace(/\s+/g, "");
+    if (!(node instanceof Element) || node.matches("script, style, template, title, [type=checkbox], [type=radio]"))
+      return "";
+    if (node instanceof HTMLImageElement) return node.alt.replace(/\s+/g, "");
+    if (node instanceof HTMLSelectElement) return LINE;
+    if (node.matches("input, textarea")) return fieldText(node).replace(/\s+/g, "");
+    const cells = rows.get(node);
+    if (!cells) return Array.from(node.childNodes, toLetters).join("");
+    return `\n${cells.map((cell) => toLetters(cell).replace(/^\n+|\n+$/g, "")).join("\t")}\n`;
+  }
+  const readWith = (fieldText: (field: Element) => string) => fill(lettersOf(body, fieldText), `${text}\n`);
+  const known = readWith(
+    (field) => field.getAttribute("value") || field.getAttribute("placeholder") || field.textContent,
+  );
+  return known ?? readWith(() => LINE) ?? text;
+}
+
+/** The text with the tabs and line breaks that stand between its letters. Nothing if it has other letters. */
+function fill(letters: string, text: string): string | undefined {
   let end = 0;
-  return letters.replace(/[^\t\n]+/g, ({ length }) => {
-    const start = end;
-    for (let left = length; left > 0; end++) if (/\S/.test(text.charAt(end))) left--;
-    return text.slice(start, end).trimStart();
-  });
+  let isSame = true;
+  const filled = letters
+    .replace(/^\n+|\n+$/g, "")
+    .replace(/\n+/g, "\n")
+    .replace(/[^\t\n]+/g, (piece) => {
+      const start = end;
+      for (const letter of piece) {
+        while (/\s/.test(text.charAt(end))) end++;
+        const next = letter === LINE ? text.slice(end, text.indexOf("\n", end)) : letter;
+        isSame &&= Boolean(next) && text.startsWith(next, end);
+        end += next.length;
+      }
+      return text.slice(start, end).trimStart();
+    });
+  return isSame && !text.slice(end).trim() ? filled : undefined;
 }

@@ -128,3 +128,19 @@ test.each([
 ])("bold text glued to the text behind it: %s", (markdown, html) => {
   expect(open(markdown).editor.getHTML()).toBe(html);
 });
+
+test.each([
+  ["<h2>Stock</h2><ul><li><p>Mug</p></li></ul>", "Stock\n\nMug", "## Stock\n\n- Mug"],
+  [
+    "<table><tr><th>Paid<th>Refund<tr><td><td>5</table>",
+    "Paid\tRefund\n\t5",
+    "| Paid | Refund |\n| --- | --- |\n| | 5 |",
+  ],
+  ["<div><span>Cup</span><span>1</span><span>5.00</span></div>", "Cup\n1\n5.00", "Cup\n\n1\n\n5.00"],
+  ["<table><tr><td rowspan=2>#1<td>12<td><tr><td><td>5</table>", "#1\t12\t\n\t5", "```\n#1\t12\t\n\t\t5\n```"],
+])("a page pasted into a plan keeps its form only where that says the same: %s", (html, text, markdown) => {
+  const { editor, written } = open("");
+  const getData = (format: string) => ({ "text/html": html, "text/plain": text })[format] ?? "";
+  fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
+  expect(written()).toBe(markdown);
+});

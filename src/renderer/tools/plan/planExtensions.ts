@@ -2,8 +2,11 @@ import { Extension, type Extensions, Mark, Node } from "@tiptap/core";
 import { OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
 import { renderTableToMarkdown, Table, TableKit } from "@tiptap/extension-table";
 import { Markdown } from "@tiptap/markdown";
+import { Fragment, Slice } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
+import type { EditorProps } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
+import { PastedText } from "../../ui-kit/PastedText.ts";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
 export function planExtensions(): Extensions {
@@ -19,8 +22,31 @@ export function planExtensions(): Extensions {
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
     Markdown,
+    PastedText.configure({ heldOf: (text) => linesOf(text).join("\n") }),
+    PastedLines,
   ];
 }
+
+/** Without the empty ones and the spaces around them, which Markdown doesn't keep. */
+const linesOf = (text: string) =>
+  text
+    .replace(/\u00a0/g, " ")
+    .split("\n")
+    .map((line) => line.replace(/^ +| +$/g, ""))
+    .filter(Boolean);
+
+/** Nor does it keep a tab before a line: the refund in a row without an order would move under the price. */
+const PastedLines = Extension.create({
+  name: "pastedLines",
+  addProseMirrorPlugins: () => [new Plugin({ props: { clipboardTextParser: readLines } })],
+});
+
+const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlain, { state: { schema } }) => {
+  if (parent.type.spec.code) return new Slice(Fragment.from(schema.text(text)), 0, 0);
+  if (/^ |\t/m.test(text)) return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
+  const paragraphs = linesOf(text).map((line) => schema.node("paragraph", null, schema.text(line)));
+  return new Slice(Fragment.from(paragraphs), 1, 1);
+};
 
 /** Unlike the usual one it keeps a picture that stands alone, and its text never turns into a list or a heading. */
 const Paragraph = Node.create({

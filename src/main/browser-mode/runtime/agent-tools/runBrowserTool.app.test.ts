@@ -65,9 +65,13 @@ test("the tools read a page, act in it, and are counted", async () => {
 test("a page's text has each row of a table as one, with a tab for an empty cell, too", async () => {
   const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join("")}</tr>`;
   const rows = [row("#1", "Lee", "12.90", ""), row("", "Bo", "", "48.00"), row("#3", "Lee", "", "")];
-  const { ask } = await onForm(`<p>Orders</p><table>${rows.join("")}</table><p>End</p>`);
+  const merged = "<tr><td rowspan='2'>#4<td>Mug<td rowspan='2'>17.90<td></tr><tr><td>Cup<td>5.00</tr>";
+  const grid = `<div role="row"><div role="cell">#5</div><div role="cell"></div><div role="cell">7.00</div></div>`;
+  const { ask } = await onForm(`<p>Orders</p><table>${rows.join("")}${merged}</table>${grid}<p>End</p>`);
   const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
-  expect(text).toContain("Orders\n#1\tLee\t12.90\t\n\tBo\t\t48.00\n#3\tLee\t\t\nEnd");
+  expect(text).toContain(
+    "Orders\n#1\tLee\t12.90\t\n\tBo\t\t48.00\n#3\tLee\t\t\n#4\tMug\t17.90\t\n\tCup\t\t5.00\n#5\t\t7.00\nEnd",
+  );
 });
 
 test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {

@@ -1,3 +1,5 @@
+import { cellsByRow } from "#shared/cellsByRow.page.ts";
+
 const isShown = (element: Element) => element.getClientRects().length > 0;
 const lettersOf = (text: string) => text.replace(/\s+/g, "");
 
@@ -6,13 +8,13 @@ const lettersOf = (text: string) => text.replace(/\s+/g, "");
  * empty one as nothing but a tab. So that a refund isn't taken for a price, a tab stands between the cells of a row.
  */
 export function textOfPage(): string {
+  if (!document.body) return "";
   // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-  const textOf = (element: HTMLElement) => element.innerText.replace(/^\n+|\n+$/g, "");
-  const text = document.body ? `\n${textOf(document.body)}\n` : "";
+  const textOf = (element?: Element) => (element as HTMLElement | undefined)?.innerText.replace(/^\n+|\n+$/g, "") ?? "";
+  const text = `\n${textOf(document.body)}\n`;
   const pieces: string[] = [];
   let end = 0;
-  for (const row of document.querySelectorAll("tr")) {
-    const shown = Array.from(row.querySelectorAll<HTMLElement>("td, th")).filter(isShown);
+  for (const [row, shown] of cellsByRow(document.body, isShown)) {
     if (shown.length === 0 || row.querySelector("table")) continue;
     const written = textOf(row);
     const cells = shown.map(textOf).join("\t");

@@ -6,6 +6,7 @@ import { NodeSelection, Selection, type Transaction } from "@tiptap/pm/state";
 import { createStore } from "zustand";
 import type { ChatContentItem } from "../../../../shell/slots/ChatSlots.ts";
 import { isComposingKey } from "../../../../ui-kit/isComposingKey.ts";
+import { PastedText } from "../../../../ui-kit/PastedText.ts";
 import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
 import { AttachmentList, type AttachmentOptions, type ComposerAttachment } from "../attachments/AttachmentList.ts";
 import { FileChoice } from "../pickers/FileChoice.ts";
@@ -15,7 +16,7 @@ import type { ComposerSkill } from "../pickers/skillSources.ts";
 import { createChipPlaces } from "./ChipViews.tsx";
 import { boardChip, type Chip, chipNodes, chipOf, skillChip } from "./chips.ts";
 import { HandedIn } from "./HandedIn.ts";
-import { fileHandlers, markPasted, noteCopied, parsePastedText } from "./pasteAndDrop.ts";
+import { fileHandlers, PastedMark, parsePastedText } from "./pasteAndDrop.ts";
 import { handleLinkClick, PastedLink } from "./pastedLinks.ts";
 import { plainParagraphs } from "./plainParagraphs.ts";
 import { readMessage } from "./readMessage.ts";
@@ -74,13 +75,11 @@ export class ChatEditor {
     this.files = new FileChoice((query) => options().onSearchProjectFiles?.(query));
     this.#editor = new Editor({
       element: null,
-      extensions: [plainParagraphs(), PastedLink, HandedIn, ...chipNodes(this.chips.drawChip)],
+      extensions: [plainParagraphs(), PastedText, PastedMark, PastedLink, HandedIn, ...chipNodes(this.chips.drawChip)],
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
       editorProps: {
         attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId, "data-message-field": "" },
         clipboardTextParser: parsePastedText,
-        transformCopied: noteCopied,
-        transformPasted: markPasted,
         handleKeyDown: (_view, event) => this.#handleKey(event),
         handleDOMEvents: {
           ...fileHandlers(this.attachments),

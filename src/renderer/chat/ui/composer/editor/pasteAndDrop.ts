@@ -1,7 +1,8 @@
+import { Extension } from "@tiptap/core";
 import { Fragment, type Mark, Slice } from "@tiptap/pm/model";
-import type { EditorProps, EditorView } from "@tiptap/pm/view";
+import { Plugin } from "@tiptap/pm/state";
+import type { EditorProps } from "@tiptap/pm/view";
 import { isEqual } from "es-toolkit";
-import { textWithCells } from "../../../../ui-kit/textWithCells.ts";
 import { givesNoOrders } from "../../givesNoOrders.ts";
 import type { AttachmentList } from "../attachments/AttachmentList.ts";
 import { HandedIn, isHandedIn } from "./HandedIn.ts";
@@ -26,9 +27,8 @@ export function fileHandlers(attachments: AttachmentList): DomHandlers {
     },
     paste(view, event) {
       const clipboard = event.clipboardData;
-      if (!clipboard) return false;
-      if (clipboard.files.length > 0 && (!view.editable || attachments.paste(clipboard))) return consumeIf(true, event);
-      return consumeIf(view.editable && pasteTableAsText(view, clipboard), event);
+      if (!clipboard?.files.length) return false;
+      return consumeIf(!view.editable || attachments.paste(clipboard), event);
     },
   };
 }
@@ -37,25 +37,24 @@ export function fileHandlers(attachments: AttachmentList): DomHandlers {
 export const parsePastedText: EditorProps["clipboardTextParser"] = (text, _position, _isPlain, view) =>
   new Slice(paragraphsOf([text], view.state.schema), 1, 1);
 
-/** The editor knows no tables, and would run the cells of a row together. */
-function pasteTableAsText(view: EditorView, clipboard: DataTransfer): boolean {
-  const [text, html] = [clipboard.getData("text/plain"), clipboard.getData("text/html")];
-  return text !== "" && /<table[\s>]/i.test(html) && view.pasteText(textWithCells(text, html));
-}
-
 /** From a composer of this window, where each letter keeps its mark. What the clipboard says of itself counts for nothing. */
 let lastCopied: string[] = [];
 
-export const noteCopied: EditorProps["transformCopied"] = (slice) => {
+const noteCopied: EditorProps["transformCopied"] = (slice) => {
   lastCopied = wordsOf(slice);
   return slice;
 };
 
-export const markPasted: EditorProps["transformPasted"] = (slice, { state }) => {
+const markPasted: EditorProps["transformPasted"] = (slice, { state }) => {
   const text = slice.content.textBetween(0, slice.content.size, "\n", "\n");
   if (givesNoOrders(text) || isEqual(wordsOf(slice), lastCopied)) return slice;
   return new Slice(withMark(slice.content, state.schema.mark(HandedIn.name)), slice.openStart, slice.openEnd);
 };
+
+export const PastedMark = Extension.create({
+  name: "pastedMark",
+  addProseMirrorPlugins: () => [new Plugin({ props: { transformCopied: noteCopied, transformPasted: markPasted } })],
+});
 
 /** Each with whether it was handed in. */
 function wordsOf({ content }: Slice): string[] {
