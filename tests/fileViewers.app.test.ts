@@ -135,6 +135,9 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
     document.querySelector<HTMLElement>("[title=B1]")?.focus();
   });
   await expectCells("1");
+  // The pointer presses beside its text.
+  await page.drag("[title=B1]", "[title=A1]");
+  await expectCells(`${lamp}\t1`);
   await clickOn(page, "Orders");
   await expect.poll(() => topLeftCell(page)).toBe("order 0/0");
   const isCovered = (row: number, column: number) => row > 299 && row < 400 && row + column > 300;
@@ -390,6 +393,11 @@ test("of a report, the whole selection is copied as it is in the file, though mo
   await selectTo(page, path, true);
   await selectTo(page, "item 1 is");
   await expectCopied(page, `${path}\n- item 0 is **new**\n- item 1 is`);
+  // From the end of a row, of which nothing is selected.
+  await selectTo(page, "Lamp 2", true);
+  await page.evaluate(() => getSelection()?.modify("move", "forward", "lineboundary"));
+  await selectTo(page, "Lamp 57");
+  await expectCopied(page, `\n${rows.slice(3, 58).join("\n")}`);
 });
 
 test("a table can be downloaded, and its reader is told where it goes", async () => {

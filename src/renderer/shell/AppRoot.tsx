@@ -1,13 +1,15 @@
 import { QueryClientProvider } from "@tanstack/react-query";
-import { Suspense } from "react";
+import { Suspense, useEffect } from "react";
 import { AppErrorBoundary } from "./errors/AppErrorBoundary.tsx";
 import { isTrafficMonitorWindow } from "./isTrafficMonitorWindow.ts";
+import { followSelection } from "./longTexts.ts";
 import { queryClient } from "./operations/queryClient.ts";
 import { AppRuntime } from "./runtime/AppRuntime.tsx";
 import { useShellSlots } from "./slots/shellSlots.ts";
 import { StartupGate } from "./startup/StartupGate.tsx";
 
 export function AppRoot() {
+  useEffect(followSelection, []);
   const { TrafficMonitorWindow, UpdateUiRoot } = useShellSlots();
   if (isTrafficMonitorWindow()) {
     return (

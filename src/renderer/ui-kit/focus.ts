@@ -37,7 +37,6 @@ export function followFocus(): () => void {
   document.addEventListener("focusout", noteLoss, listening);
   document.addEventListener("pointerdown", notePointer, listening);
   document.addEventListener("mousedown", stayInText, listening);
-  document.addEventListener("pointerup", noteSelection, listening);
   document.addEventListener("click", noteClick, listening);
   document.addEventListener("keydown", noteKey, listening);
   return () => {
@@ -94,8 +93,13 @@ function settleNow(): void {
   settle?.();
 }
 
+/** Whoever clicks beside all controls has left this one by their own will, maybe to copy a text. */
 function settleFocus(): void {
-  if (isFocusLost() || isCovered(document.activeElement)) goOnFrom(trail);
+  if (isFocusLost() ? !isThere(trail[0]) : isCovered(document.activeElement)) goOnFrom(trail);
+}
+
+function isThere(element: Element | undefined): boolean {
+  return Boolean(element?.isConnected && element.checkVisibility() && !element.matches(`[inert] *, ${WITHOUT_USE}`));
 }
 
 function goOnFrom(used: Element[]): void {
@@ -138,13 +142,8 @@ function noteFocus({ target }: FocusEvent): void {
   trail = trailOf(target);
 }
 
-/** Whoever clicks beside all controls has left this one by their own will. */
-function noteLoss({ target, relatedTarget }: FocusEvent): void {
-  if (relatedTarget || !(target instanceof HTMLElement)) return;
-  queueMicrotask(() => {
-    const isThere = target.isConnected && target.checkVisibility() && !target.matches(`[inert] *, ${WITHOUT_USE}`);
-    if (!isThere) settleFocus();
-  });
+function noteLoss({ relatedTarget }: FocusEvent): void {
+  if (!relatedTarget) queueMicrotask(settleFocus);
 }
 
 function notePointer(): void {
@@ -157,11 +156,6 @@ function notePointer(): void {
 function stayInText(press: MouseEvent): void {
   const isOnControl = press.target instanceof Element && press.target.closest(CONTROLS);
   if (isOnControl && isRepeatedClick(press) && document.activeElement?.matches(TEXTS)) press.preventDefault();
-}
-
-/** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
-function noteSelection(): void {
-  if (isFocusLost() && getSelection()?.type === "Range") trail = [document.body];
 }
 
 /** By keyboard, whoever uses a control stays there. Its pointer leaves the keys free for writing. */
@@ -196,6 +190,13 @@ function leaveMenuToWrite(event: KeyboardEvent): void {
   goOnFrom(used);
 }
 
+/** Beside a text that was left by a click, the keys are for reading and copying. Whatever writes is still for that text. */
+function goOnInLeftText(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  const isWriting = ctrlKey || metaKey || altKey ? key.toLowerCase() === "v" : writes(event) || key === "Enter";
+  if (isWriting && isFocusLost() && trail[0]?.matches(TEXTS)) takesFocus(trail[0]);
+}
+
 /** Also a key that an input method takes, as for Chinese. */
 const writes = (event: KeyboardEvent) => event.key.length === 1 || isComposingKey({ nativeEvent: event });
 
@@ -204,6 +205,7 @@ function noteKey(event: KeyboardEvent): void {
   const focused = document.activeElement;
   if (key === "Tab") isByPointer = false;
   leaveMenuToWrite(event);
+  goOnInLeftText(event);
   // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
   settleNow();
   // Escape is for whatever is open, wherever the focus is.

@@ -28,7 +28,7 @@ export function MarkdownCodeBlock({ node }: { node: MarkdownElement }) {
       language={language}
       className="my-0 gap-0 rounded-md bg-background p-0 [content-visibility:visible]!"
     >
-      <div className="flex items-center gap-1 border-border border-b px-2">
+      <div className="flex select-none items-center gap-1 border-border border-b px-2">
         <CodeBlockHeader language={language} />
         <CodeBlockCopyButton code={code} className="ml-auto" {...named(t("copyCode"))} />
         <CodeBlockDownloadButton

@@ -1,61 +1,61 @@
 /** Lists, code and tables draw only what is near the window. */
 const DRAWN_IN_PART = "[data-preview-scroll]";
+const DRAWN_FROM_SOURCE = "[data-source]";
 
 /**
  * The Markdown of what is selected, most of which may not be in the page. Undefined for a selection within one text: all
  * of that is there, and the browser copies its look as well.
  */
 export function selectedSource(source: string, box: HTMLElement, selected: Range): string | undefined {
-  const { commonAncestorContainer: common, startContainer, endContainer } = selected;
+  const { commonAncestorContainer: common, startContainer, startOffset, endContainer, endOffset } = selected;
   const around = common instanceof HTMLElement ? common : common.parentElement;
   if (around?.dataset.source && !selected.cloneContents().querySelector(DRAWN_IN_PART)) return undefined;
 
-  const texts = textsIn(box).flatMap((text) => {
-    const from = text === startContainer ? selected.startOffset : 0;
-    const to = text === endContainer ? selected.endOffset : text.length;
-    return selected.intersectsNode(text) && from < to ? { text, from, to } : [];
-  });
-  const [first, last] = [texts[0], texts.at(-1)];
-  if (!first || !last) return "";
-  const isInRow = (end: Node) => end !== box && box.contains(end) && end !== box.firstElementChild;
-  const start = isInRow(startContainer) ? placeOf(source, first.text, first.from, "start") : 0;
-  const end = isInRow(endContainer) ? placeOf(source, last.text, last.to, "end") : source.length;
-  return source.slice(start, end);
+  const placeIn = (node: Node, offset: number) =>
+    node !== box.firstElementChild && box.firstElementChild?.contains(node)
+      ? placeOf(source, box, node, offset)
+      : undefined;
+  return source.slice(placeIn(startContainer, startOffset) ?? 0, placeIn(endContainer, endOffset));
 }
 
-/** Those that come from the source, in their order there. */
-function textsIn(box: HTMLElement): Text[] {
-  const walker = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
-  const texts: Text[] = [];
-  while (walker.nextNode()) {
-    const text = walker.currentNode as Text;
-    if (text.parentElement?.dataset.source && text.data.trim()) texts.push(text);
+/** At the edge of a text, the place lies beyond its marks: they stay with what they belong to. */
+function placeOf(source: string, box: HTMLElement, container: Node, offsetIn: number): number {
+  let [node, offset] = [container, offsetIn];
+  while (node.lastChild) {
+    const next = node.childNodes[offset];
+    node = next ?? node.lastChild;
+    offset = next ? 0 : (node.nodeValue ?? node.childNodes).length;
   }
-  return texts;
-}
-
-/** A text that is selected from its first letter, or to its last one, takes the marks around it along. */
-function placeOf(source: string, text: Text, offset: number, side: "start" | "end"): number {
+  const around = node instanceof Element ? node : node.parentElement;
+  // Not all that is drawn comes from the source.
+  const drawn = around?.closest<HTMLElement>(DRAWN_FROM_SOURCE) ?? nextFromSource(box, node);
+  if (!drawn) return source.length;
   let place: number | undefined;
-  const beyond = document.createRange();
-  for (let element = text.parentElement; element?.dataset.source; element = element.parentElement) {
-    beyond.selectNodeContents(element);
-    if (side === "start") beyond.setEnd(text, offset);
-    else beyond.setStart(text, offset);
-    if (beyond.toString().trim()) break;
+  const [before, after] = [document.createRange(), document.createRange()];
+  for (let element: HTMLElement | null = drawn; element?.dataset.source; element = element.parentElement) {
+    before.selectNodeContents(element);
+    before.setEnd(node, offset);
+    after.selectNodeContents(element);
+    after.setStart(node, offset);
     const [start, end] = placesOf(element);
-    place = side === "start" ? start : end;
+    if (!before.toString().trim()) place = start;
+    else if (!after.toString().trim()) place = end;
+    else break;
   }
-  return place ?? placeWithin(source, text, offset);
+  return place ?? placeWithin(source, drawn, node, offset);
+}
+
+function nextFromSource(box: HTMLElement, node: Node): HTMLElement | undefined {
+  const drawn = [...box.querySelectorAll<HTMLElement>(DRAWN_FROM_SOURCE)];
+  return drawn.find((element) => node.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
 }
 
 /** The source may hold more than the text shows: an escape, or an indent. */
-function placeWithin(source: string, text: Text, offset: number): number {
-  const element = text.parentElement as HTMLElement;
-  const [, end = 0, ...starts] = placesOf(element);
-  const siblings = [...element.childNodes].filter((node) => node instanceof Text);
-  let place = starts[siblings.indexOf(text)] ?? 0;
-  for (const letter of text.data.slice(0, offset)) {
+function placeWithin(source: string, element: HTMLElement, node: Node, offset: number): number {
+  const [start = 0, end = 0, ...starts] = placesOf(element);
+  const siblings = [...element.childNodes].filter((child) => child instanceof Text);
+  let place = starts[siblings.indexOf(node as Text)] ?? start;
+  for (const letter of node.nodeValue?.slice(0, offset) ?? "") {
     const found = source.indexOf(letter, place);
     if (found >= 0 && found < end) place = found + letter.length;
   }

@@ -23,6 +23,8 @@ const PADDING = 24;
 export const SheetCellButton = memo(({ cell, isTabStop, top, left, rows, columns }: SheetCellButtonProps) => {
   const width = columns * COLUMN_WIDTH;
   const longest = Math.max(1, Math.ceil((width - PADDING) / NARROWEST_CHARACTER));
+  const text = cell.content.length > longest ? `${cell.content.slice(0, longest)}…` : cell.content;
+  const isMerged = rows > 1 || columns > 1;
   return (
     <button
       type="button"
@@ -33,13 +35,14 @@ export const SheetCellButton = memo(({ cell, isTabStop, top, left, rows, columns
       aria-colspan={cell.colSpan}
       title={cellAddress(cell.row, cell.column)}
       tabIndex={isTabStop ? 0 : -1}
-      className="focus-ring -outline-offset-2! absolute flex items-start bg-background px-3 hover:bg-gray-50 focus-visible:z-1"
+      className="focus-ring -outline-offset-2! absolute flex bg-background text-start hover:bg-gray-50 focus-visible:z-1"
       // One pixel less, for the lines.
       style={{ top: top * ROW_HEIGHT, left: left * COLUMN_WIDTH, width: width - 1, height: rows * ROW_HEIGHT - 1 }}
     >
-      {/* In a merged area the text stays in view for as long as any of the area does. */}
-      <span className={cn("truncate leading-6.75", (rows > 1 || columns > 1) && "sticky top-0 left-3")}>
-        {cell.content.length > longest ? `${cell.content.slice(0, longest)}…` : cell.content}
+      {/* It fills the button, in whose own space no selection can begin. */}
+      <span className={cn("size-full px-3 leading-6.75", !isMerged && "truncate")}>
+        {/* In a merged area the text stays in view for as long as any of the area does. */}
+        {isMerged ? <span className="sticky top-0 left-3 inline-block max-w-full truncate">{text}</span> : text}
       </span>
     </button>
   );

@@ -1,9 +1,9 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a table's own elements can't leave out the rows that aren't in view
 import { groupBy, isEqual, sortBy, uniq } from "es-toolkit";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLongText } from "../../../shell/longTexts.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { usePreviewPositionCache } from "../PreviewPositionCache.ts";
-import { useLongText } from "../virtual/longTexts.ts";
 import { CellDialog } from "./CellDialog.tsx";
 import {
   COLUMN_WIDTH,

@@ -7,8 +7,8 @@ import {
   useImperativeHandle,
   useReducer,
 } from "react";
+import { type CopyPart, useLongText } from "../../../shell/longTexts.ts";
 import { cn } from "../../../ui-kit/cn.ts";
-import { type CopyPart, useLongText } from "./longTexts.ts";
 import { type PreviewRowsOptions, usePreviewRows } from "./usePreviewRows.ts";
 
 export interface VirtualPreviewListHandle {

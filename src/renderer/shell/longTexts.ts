@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from "react";
-import { translate } from "../../../i18n/i18n.ts";
-import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { useLatest } from "../../../ui-kit/useLatest.ts";
+import { translate } from "../i18n/i18n.ts";
+import { toast } from "../ui-kit/feedback/toast.ts";
+import { useLatest } from "../ui-kit/useLatest.ts";
 
 /** Gives the text of what is selected in the box, or will; undefined leaves it to the browser. */
 export type CopyPart = (box: HTMLElement, selected: Range) => string | Promise<string> | undefined;
@@ -9,7 +9,7 @@ export type CopyPart = (box: HTMLElement, selected: Range) => string | Promise<s
 const LONG_TEXT = "[data-long-text]";
 const FIELD = "input, textarea, [contenteditable=true]";
 /** Whoever reads there means no text beside it. */
-const PLACE = "[role=dialog], [data-slot=thread]";
+const PLACE = "[role=dialog], [data-slot=thread], [data-slot=file-viewer]";
 
 const copies = new Map<Element, CopyPart>();
 
@@ -21,18 +21,18 @@ export function useLongText(boxRef: RefObject<HTMLElement | null>, copyPart: Cop
     const box = boxRef.current;
     if (!box || !isLongText) return;
     copies.set(box, (...selection) => latest.current?.(...selection));
-    // However often it is added, a listener is one.
-    document.addEventListener("keydown", selectAll);
-    document.addEventListener("copy", copySelected);
-    document.addEventListener("dragstart", dragSelected);
-    return () => {
-      copies.delete(box);
-      if (copies.size > 0) return;
-      document.removeEventListener("keydown", selectAll);
-      document.removeEventListener("copy", copySelected);
-      document.removeEventListener("dragstart", dragSelected);
-    };
+    return () => void copies.delete(box);
   }, [boxRef, latest, isLongText]);
+}
+
+/** For the page's root. From now on, texts are selected and copied whole. Returns the function that ends it. */
+export function followSelection(): () => void {
+  const ending = new AbortController();
+  const listening = { signal: ending.signal };
+  document.addEventListener("keydown", selectAll, listening);
+  document.addEventListener("copy", copySelected, listening);
+  document.addEventListener("dragstart", dragSelected, listening);
+  return () => ending.abort();
 }
 
 /** Ctrl+A takes the text in which somebody reads, or else the one on screen. */
@@ -40,8 +40,8 @@ function selectAll(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, defaultPrevented } = event;
   const focused = event.target as HTMLElement;
   if (key.toLowerCase() !== "a" || !(ctrlKey || metaKey) || defaultPrevented || focused.closest(FIELD)) return;
-  // A text keeps the focus when another is clicked that can't have it.
-  const clicked = focused.matches(`body, ${LONG_TEXT}`) ? elementOf(getSelection()?.anchorNode) : undefined;
+  // Not every text takes the focus when it is clicked.
+  const clicked = focused === document.body ? elementOf(getSelection()?.anchorNode) : undefined;
   const used = clicked ?? focused;
   const place = used.closest(PLACE) ?? document.body;
   const text = used.closest(LONG_TEXT) ?? shownIn(place) ?? place;
