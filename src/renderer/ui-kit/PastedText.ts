@@ -44,8 +44,9 @@ export const PastedText = Extension.create<PastedTextOptions>({
           transformPasted(slice, view) {
             const text = brought?.getData("text/plain").replace(/\r\n?/g, "\n");
             if (!text || view.dragging) return slice;
-            const seen = textWithCells(text, brought?.getData("text/html") ?? "");
-            if (heldOf(textOf(slice.content.content)) === heldOf(seen)) return slice;
+            const html = brought?.getData("text/html") ?? "";
+            const seen = textWithCells(text, html);
+            if (html && heldOf(textOf(slice.content.content)) === heldOf(seen)) return slice;
             const { $from } = view.state.selection;
             return view.someProp("clipboardTextParser", (parse) => parse(seen, $from, true, view)) ?? slice;
           },

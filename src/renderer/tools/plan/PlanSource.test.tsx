@@ -136,6 +136,15 @@ test.each([
     "Paid\tRefund\n\t5",
     "| Paid | Refund |\n| --- | --- |\n| | 5 |",
   ],
+  // Word and Excel write a tab, and the space beside an amount, in HTML as several spaces.
+  [
+    "<h2>Stock</h2><p>1.&nbsp;&nbsp;&nbsp; <b>Mug</b></p>",
+    "Stock\r\n1.\tMug\r\n",
+    "## Stock\n\n1.\u00a0\u00a0\u00a0 **Mug**",
+  ],
+  ["<table><tr><td>Mug<td>12.90</table>", "Mug\t 12.90 \r\n", "| | |\n| --- | ----- |\n| Mug | 12.90 |"],
+  ["", "Paid\tRefund\n\t5", "```\nPaid\tRefund\n\t5\n```"],
+  ["", " 5\tmugs", "5\tmugs"],
   ["<div><span>Cup</span><span>1</span><span>5.00</span></div>", "Cup\n1\n5.00", "Cup\n\n1\n\n5.00"],
   ["<table><tr><td rowspan=2>#1<td>12<td><tr><td><td>5</table>", "#1\t12\t\n\t5", "```\n#1\t12\t\n\t\t5\n```"],
 ])("a page pasted into a plan keeps its form only where that says the same: %s", (html, text, markdown) => {

@@ -22,18 +22,23 @@ export function planExtensions(): Extensions {
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
     Markdown,
-    PastedText.configure({ heldOf: (text) => linesOf(text).join("\n") }),
+    PastedText.configure({ heldOf }),
     PastedLines,
   ];
 }
 
-/** Without the empty ones and the spaces around them, which Markdown doesn't keep. */
-const linesOf = (text: string) =>
+/**
+ * Without empty lines and the spaces around the others, which Markdown doesn't keep. In HTML a tab may be several spaces, and
+ * the amounts of spreadsheets have some beside theirs.
+ */
+const heldOf = (text: string) =>
   text
     .replace(/\u00a0/g, " ")
+    .replace(/^ +| +$/gm, "")
+    .replace(/ *\t *| {2,}/g, "\t")
     .split("\n")
-    .map((line) => line.replace(/^ +| +$/g, ""))
-    .filter(Boolean);
+    .filter(Boolean)
+    .join("\n");
 
 /** Nor does it keep a tab before a line: the refund in a row without an order would move under the price. */
 const PastedLines = Extension.create({
@@ -43,9 +48,10 @@ const PastedLines = Extension.create({
 
 const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlain, { state: { schema } }) => {
   if (parent.type.spec.code) return new Slice(Fragment.from(schema.text(text)), 0, 0);
-  if (/^ |\t/m.test(text)) return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
-  const paragraphs = linesOf(text).map((line) => schema.node("paragraph", null, schema.text(line)));
-  return new Slice(Fragment.from(paragraphs), 1, 1);
+  const lines = text.split("\n").filter((line) => line.trim());
+  if (lines.length > 1 && /^ |\t/m.test(text))
+    return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
+  return Slice.maxOpen(Fragment.from(lines.map((line) => schema.node("paragraph", null, schema.text(line)))));
 };
 
 /** Unlike the usual one it keeps a picture that stands alone, and its text never turns into a list or a heading. */

@@ -114,9 +114,13 @@ export class SessionSources {
     );
   }
 
-  /** What may have written files without being shown. */
-  get writingCalls(): PastCall[] {
-    return this.#read().calls.filter(({ toolName, ok, hasRun, isAllowed }) =>
+  /** What may have written files without being shown. Other sub-agents go on writing while one waits for its answer. */
+  writingCallsFor(callWrittenAt: string): PastCall[] {
+    const { calls, ownCalls } = this.#read();
+    const known = this.session.parent
+      ? [...calls.filter(({ startedAt }) => startedAt <= callWrittenAt), ...ownCalls]
+      : calls;
+    return known.filter(({ toolName, ok, hasRun, isAllowed }) =>
       toolName === "exec" ? hasRun && !isAllowed : ok && ["write", "edit"].includes(toolName),
     );
   }

@@ -5,7 +5,7 @@ import { type ApprovalPreviewItem, decodeText } from "@korvane/protocol";
 import { uniqBy } from "es-toolkit";
 import type { Wording } from "../../ground/model/wording.ts";
 import { itemsOf, type PastCall } from "./pastCalls.ts";
-import type { Operation, ToolScope } from "./Tool.ts";
+import { type Operation, type ToolScope, writtenAt } from "./Tool.ts";
 
 /** Some 500 lines, so that scripts are whole. */
 const MOST_CHARACTERS = 20_000;
@@ -27,7 +27,8 @@ export function withWrittenFiles(operation: Operation, scope: ToolScope): Operat
   // Nobody is asked.
   if (operation.isAllowed && !card) return operation;
   const onCard = card ? itemsOf(card) : [];
-  const rows = uniqBy(sources.writingCalls.toReversed(), thingOf).flatMap((call) => rowOf(call, scope) ?? []);
+  const writing = sources.writingCallsFor(writtenAt(scope)).toReversed();
+  const rows = uniqBy(writing, thingOf).flatMap((call) => rowOf(call, scope) ?? []);
   const unseen = rows.filter((row) => onCard.some((it) => it.itemKey === row.itemKey) || !sources.hasShown(row));
   const [target, ...others] = operation.targets;
   return {

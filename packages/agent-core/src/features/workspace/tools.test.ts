@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFile
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import type { ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -546,6 +547,22 @@ test("a sub-agent's command shows the script of another that works beside it", a
   const { window } = await signedInAgent({ model });
   const { event } = await window.run("go", inProject(project));
   expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
+});
+
+test("a sub-agent's command is asked about once, though another goes on writing", async () => {
+  const model = modelCalling();
+  const { window } = await signedInAgent({ model });
+  model.respond = async function* ({ messages, tools }) {
+    if (messages.at(-1)?.role !== "user") yield answer("Done");
+    else if (tools.some(({ name }) => name === "spawn_agent"))
+      yield* ["Write", "Run"].map((description) => call("spawn_agent", { description, prompt: description }));
+    else if (JSON.stringify(messages.at(-1)).includes("Write")) {
+      await setTimeout(300);
+      yield call("write", { path: "a.txt", content: "1" });
+    } else yield call("exec", { command: "ls", connects: true });
+  };
+  const { event } = await window.answer(await window.run("go"));
+  expect(event.type).not.toBe("WAITING_REQUESTED");
 });
 
 test("what a sub-agent writes while the question about a command is prepared is shown before that runs", async () => {
