@@ -107,7 +107,8 @@ export class ToolPages {
     // It exists before it is shown. One that a link has opened behind stays there.
     const shown = browser.evaluate(opened.pageId, IS_SHOWN).catch(() => {});
     await Promise.race([shown, pause(SHOWING_MS)]);
-    await browser.activatePage(inFront);
+    // It may have closed meanwhile. What was done is done all the same.
+    await browser.activatePage(inFront).catch(() => {});
     return result;
   }
 
