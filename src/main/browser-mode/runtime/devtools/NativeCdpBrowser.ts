@@ -174,6 +174,14 @@ export class NativeCdpBrowser {
     if (this.hasAgentPressed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
   }
 
+  /** Tells of the pages that this one opens, until the returned function is called. */
+  onOpenedBy(pageId: string, listener: (opened: string) => void): () => void {
+    return this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
+      const page = readRecord(PageTarget, targetInfo);
+      if (page && fieldsOf(targetInfo).openerId === pageId) listener(page.targetId);
+    });
+  }
+
   /** In front, unless it is to open behind the present tab. */
   async createPage(url = "about:blank", { background = false } = {}): Promise<string> {
     const create = () => this.connection.send("Target.createTarget", { url, background });

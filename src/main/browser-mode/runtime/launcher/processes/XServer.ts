@@ -77,6 +77,11 @@ export class XServer {
     return valuesIn(reply, reply.readUInt32LE(16));
   }
 
+  /** The modifier keys that are held, and the mouse buttons, as bits. */
+  async heldKeys(): Promise<number> {
+    return (await this.ask(request(38, 0, [this.root])))?.readUInt16LE(24) ?? 0;
+  }
+
   isOfSameProgram(window: number, other: number): boolean {
     return (window & ~this.ownPart) === (other & ~this.ownPart);
   }

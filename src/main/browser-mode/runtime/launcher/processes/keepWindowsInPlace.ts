@@ -12,6 +12,10 @@ const MOST_LOOKS = 40;
 const MOST_LOOKS_FOR_PERSON = 400;
 /** Shorter than a key is held, so that hardly a letter gets lost. */
 const LOOK_PAUSE_MS = 5;
+const ORDER_PAUSE_MS = 30;
+/** From when the person lets go of the keys until the chosen window is in front. */
+const ARRIVAL_MS = 100;
+const [ALT, SUPER] = [8, 64];
 
 /** The browsers whose windows are being kept in place, by process. */
 const kept = new Map<number, KeptWindows>();
@@ -68,7 +72,7 @@ export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: (
 
 /**
  * One browser's windows while the agent works there. None but the one in which the person is takes any keys, and what comes
- * up all the same goes back at the next look. The person goes to another by pressing something in it.
+ * up all the same goes back at the next look. The person goes to another by clicking in it or by Alt+Tab.
  */
 class KeptWindows {
   /** Resolves when they are as any others again. */
@@ -83,8 +87,10 @@ class KeptWindows {
   private order: number[] = [];
   /** Those that take no keys, and until when each may have got some by mistake. One that is still to be shown has no time. */
   private readonly quiet = new Map<number, number | undefined>();
-  /** In which we have asked for another one. */
-  private disorder = "";
+  /** When we last asked for the order to be as before. */
+  private askedAt = 0;
+  /** While the person is going to another window, any may take the keys. */
+  private freeUntil = 0;
   private looking: Promise<void> = Promise.resolve();
 
   constructor(
@@ -140,9 +146,9 @@ class KeptWindows {
 
   private async putBack(): Promise<void> {
     const { desktop, browser, quiet } = this;
-    const isComing = comingTo.has(browser.pid);
+    if (comingTo.has(browser.pid) || (await desktop.isSwitching())) this.freeUntil = performance.now() + ARRIVAL_MS;
     const [order, active] = [await desktop.windows(), await desktop.active()];
-    if (isComing) {
+    if (performance.now() < this.freeUntil) {
       for (const window of quiet.keys()) await this.takeKeys(window);
       this.inUse = active;
       return;
@@ -179,10 +185,10 @@ class KeptWindows {
       (other === inUse || (before.includes(window) && before.indexOf(window) < before.indexOf(other)));
     const covered = before.findIndex((other) => [...this.quiet.keys()].some((window) => hasComeOver(window, other)));
     if (covered < 0) this.order = order;
-    // Some windows stay on top whatever they are asked.
-    else if (this.disorder !== order.join()) {
+    // It takes a moment. And some windows stay on top whatever they are asked.
+    else if (performance.now() - this.askedAt > ORDER_PAUSE_MS) {
       for (const other of [...before.slice(covered), inUse]) if (other) this.desktop.raise(other);
-      this.disorder = order.join();
+      this.askedAt = performance.now();
     }
   }
 
@@ -268,6 +274,11 @@ class Desktop {
 
   isOfSameProgram(window: number, other: number): boolean {
     return this.server.isOfSameProgram(window, other);
+  }
+
+  /** Whether the person holds a key with which windows are chosen, as in Alt+Tab. */
+  async isSwitching(): Promise<boolean> {
+    return ((await this.server.heldKeys()) & (ALT | SUPER)) !== 0;
   }
 
   /** When the person last pressed something in it. */
