@@ -6,8 +6,11 @@ import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
 
-const SHOWING_MS = 500;
-const IS_SHOWN = `document.visibilityState === "visible" ||
+/** It opens before it is shown. */
+const SHOWING_MS = 1000;
+/** After the agent's press. */
+const OPENS_WITHIN_MS = 3000;
+const IS_COVERED = `document.visibilityState === "hidden" ||
   new Promise((resolve) => addEventListener("visibilitychange", () => resolve(true), { once: true }))`;
 
 export interface ToolPagesParts {
@@ -95,20 +98,25 @@ export class ToolPages {
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }
 
-  /** A page can open another by itself, which then lies over the one that the person is in. */
-  async keepInFront<Result>(work: () => Promise<Result>): Promise<Result> {
+  /** A page can open another by itself, also a moment later, which then lies over the one that the person is in. */
+  keepInFront<Result>(work: () => Promise<Result>): Promise<Result> {
+    const { ownPageId, chosenPageId: before } = this;
+    if (ownPageId && !this.isInFront) {
+      const stop = this.parts.browser.onOpenedBy(ownPageId, (opened) => {
+        const inFront = this.chosenPageId === opened ? before : this.chosenPageId;
+        // Whoever has come to this tab meanwhile may have opened it.
+        if (inFront && inFront !== ownPageId) void this.uncover(inFront).catch(() => {});
+      });
+      setTimeout(stop, OPENS_WITHIN_MS).unref();
+    }
+    return work();
+  }
+
+  /** Nothing covers it when the other has a window of its own, or opens behind. It may also close meanwhile. */
+  private async uncover(pageId: string): Promise<void> {
     const { browser } = this.parts;
-    const inFront = this.isInFront ? undefined : this.chosenPageId;
-    if (!inFront) return work();
-    const before = await browser.listPages();
-    const result = await work();
-    const opened = (await browser.listPages()).find(({ pageId }) => !before.some((page) => page.pageId === pageId));
-    if (!opened) return result;
-    // It exists before it is shown. One that a link has opened behind stays there.
-    const shown = browser.evaluate(opened.pageId, IS_SHOWN).catch(() => {});
-    await Promise.race([shown, pause(SHOWING_MS)]);
-    await browser.activatePage(inFront);
-    return result;
+    const isCovered = await Promise.race([browser.evaluate(pageId, IS_COVERED), pause(SHOWING_MS)]);
+    if (isCovered === true) await browser.activatePage(pageId);
   }
 
   private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {

@@ -1084,6 +1084,11 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await ask("browser_click", { elementIndex: 1 }, own);
   expect(await ask("browser_evaluate", { expression: "did" }, own)).toEqual(["click"]);
   await expect.poll(() => evaluate("location.pathname")).toBe("/front");
+  // The tab in front may close while the click opens another.
+  manager.pages.setActivePage({ storeId: "__direct__", pageId: "closed" });
+  await ask("browser_evaluate", { expression: `addEventListener("click", () => void open("/receipt"))` }, own);
+  await ask("browser_click", { elementIndex: 1 }, own);
+  manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
 
   const opened = Object(await ask("browser_new_tab", { url: "https://shop.test/new" }, own));
   expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
 import { connectToScriptedBrowser } from "./testing/scriptedBrowser.fixture.ts";
@@ -18,12 +17,6 @@ test("only where the agent has pressed something is what a page opens kept behin
   expect(keepBehind).not.toHaveBeenCalled();
   await browser.press(async () => {});
   open();
-  expect(keepBehind).toHaveBeenCalledOnce();
-
-  // It comes up a moment after the browser has told of it.
-  const pressing = browser.press(async () => open()).then(() => "over");
-  expect(await Promise.race([pressing, sleep(200)])).toBeUndefined();
-  expect(await pressing).toBe("over");
-  expect(keepBehind).toHaveBeenCalledOnce();
+  expect(keepBehind).toHaveBeenCalledTimes(2);
   connection.close();
 });

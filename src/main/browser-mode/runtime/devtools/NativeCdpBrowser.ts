@@ -91,13 +91,7 @@ export class NativeCdpBrowser {
   readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
-  /** While a page opens something by itself. */
-  private opening: Promise<void> | undefined;
   private hasAgentPressed = false;
-  /** Of the works during which windows are kept in place, those that go on. */
-  private worksInPlace = 0;
-  /** Whether a page has opened something during these. */
-  private hasOpened = false;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -167,19 +161,7 @@ export class NativeCdpBrowser {
    * the keyboard along.
    */
   async keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
-    await this.opening;
-    return this.options.keepInPlace?.(this.settle, () => this.withWhatOpens(work)) ?? work();
-  }
-
-  /** What a page opens meanwhile may come up only after the work. */
-  private async withWhatOpens<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.worksInPlace++;
-    try {
-      return await work();
-    } finally {
-      if (this.worksInPlace === 1 && this.hasOpened) await untilComeUp();
-      if (--this.worksInPlace === 0) this.hasOpened = false;
-    }
+    return this.options.keepInPlace?.(this.settle, work) ?? work();
   }
 
   /** What a page opens by itself from then on may be the agent's doing, a moment after its press. */
@@ -188,16 +170,16 @@ export class NativeCdpBrowser {
     return this.keepInPlace(work);
   }
 
-  /** Once, though several sessions may tell of it. Meanwhile the person can't come to this browser. */
   private keepBehind(): void {
-    this.hasOpened = this.worksInPlace > 0;
-    if (!this.hasAgentPressed || this.hasOpened) return;
-    this.opening ??= this.options
-      .keepBehind?.(this.settle, untilComeUp)
-      .catch(() => {})
-      .finally(() => {
-        this.opening = undefined;
-      });
+    if (this.hasAgentPressed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
+  }
+
+  /** Tells of the pages that this one opens, until the returned function is called. */
+  onOpenedBy(pageId: string, listener: (opened: string) => void): () => void {
+    return this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
+      const page = readRecord(PageTarget, targetInfo);
+      if (page && fieldsOf(targetInfo).openerId === pageId) listener(page.targetId);
+    });
   }
 
   /** In front, unless it is to open behind the present tab. */
@@ -209,9 +191,12 @@ export class NativeCdpBrowser {
     return pageId;
   }
 
-  /** Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. */
+  /**
+   * Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. What lay
+   * beneath it, such as a question, would otherwise come to the front.
+   */
   closePage(pageId: string): Promise<void> {
-    return closePageTarget(this.connection, pageId);
+    return this.keepInPlace(() => closePageTarget(this.connection, pageId));
   }
 
   async activatePage(pageId: string): Promise<void> {

@@ -199,6 +199,31 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   expect(display?.run("wmctrl", "-m")).toContain("Openbox");
 }, 120_000);
 
+test("who types in another tab of the agent's window loses nothing to a window that its press opens", async () => {
+  const { openStore, display } = await setUp({ onScreen: true });
+  const store = await openStore("s1");
+  await store.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
+  await store.evaluate(`onclick = () => window.open("/receipt", "", "width=300,height=300"), 0`);
+  const browser = await store.browser();
+  const form = await browser.createPage(`${SHOP}/form`);
+  await store.shows(`${SHOP}/form knows nobody`);
+  await browser.evaluate(form, `document.body.innerHTML = "<textarea></textarea>", document.body.firstChild.focus()`);
+  const typed = () => browser.evaluate(form, "document.body.firstChild.value");
+  const firstLetter = () => {
+    display?.run("xdotool", "search", "--onlyvisible", "--name", "Chromium", "windowactivate", "--sync", "key", "a");
+    return typed();
+  };
+  await expect.poll(firstLetter).toContain("a");
+  const [before, sentence] = [await typed(), " and so do all the others while a receipt opens"];
+  const env = { ...process.env, DISPLAY: display?.name };
+  await browser.awakePages.wake(store.pageId);
+  const typing = once(spawn("xdotool", ["type", "--delay", "60", sentence], { env }), "exit");
+  await browser.press(() => browser.clickByCoordinates(store.pageId, 30, 20));
+  await store.shows(`${SHOP}/receipt knows nobody`);
+  await typing;
+  await expect.poll(typed).toBe(before + sentence);
+}, 60_000);
+
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {
   const { openStore } = await setUp();
   const stun = createSocket("udp4");

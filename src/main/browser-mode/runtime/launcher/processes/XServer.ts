@@ -21,6 +21,8 @@ const PATIENCE_MS = 2000;
 export class XServer {
   /** The window that holds all others. */
   readonly root: number;
+  /** What tells one program's windows apart. The rest of their ids is the program's. */
+  private readonly ownPart: number;
   private received = Buffer.alloc(0);
   private requests = 0;
   /** By the number of the request. */
@@ -48,6 +50,7 @@ export class XServer {
     private readonly socket: Socket,
     welcome: Buffer,
   ) {
+    this.ownPart = welcome.readUInt32LE(16);
     const [vendorLength, formatCount] = [welcome.readUInt16LE(24), welcome.readUInt8(29)];
     this.root = welcome.readUInt32LE(40 + Math.ceil(vendorLength / 4) * 4 + formatCount * 8);
     socket.on("data", (data) => this.receive(data)).unref();
@@ -71,7 +74,22 @@ export class XServer {
   async property(window: number, property: number): Promise<number[]> {
     const reply = await this.ask(request(20, 0, [window, property, ANY_TYPE, 0, MAX_VALUES]));
     if (reply?.readUInt8(1) !== 32) return [];
-    return Array.from({ length: reply.readUInt32LE(16) }, (_, place) => reply.readUInt32LE(MESSAGE_BYTES + place * 4));
+    return valuesIn(reply, reply.readUInt32LE(16));
+  }
+
+  /** The modifier keys that are held, and the mouse buttons, as bits. */
+  async heldKeys(): Promise<number> {
+    return (await this.ask(request(38, 0, [this.root])))?.readUInt16LE(24) ?? 0;
+  }
+
+  isOfSameProgram(window: number, other: number): boolean {
+    return (window & ~this.ownPart) === (other & ~this.ownPart);
+  }
+
+  /** The windows that lie right in another one, from the lowest to the highest. */
+  async windowsIn(window: number): Promise<number[]> {
+    const reply = await this.ask(request(15, 0, [window]));
+    return reply ? valuesIn(reply, reply.readUInt16LE(16)) : [];
   }
 
   setProperty(window: number, property: number, type: number, values: number[]): void {
@@ -110,6 +128,10 @@ export class XServer {
       this.waiting.delete(number);
     }
   }
+}
+
+function valuesIn(reply: Buffer, length: number): number[] {
+  return Array.from({ length }, (_, place) => reply.readUInt32LE(MESSAGE_BYTES + place * 4));
 }
 
 function request(code: number, detail: number, values: number[], rest = Buffer.alloc(0)): Buffer {

@@ -12,11 +12,15 @@ const MOST_LOOKS = 40;
 const MOST_LOOKS_FOR_PERSON = 400;
 /** Shorter than a key is held, so that hardly a letter gets lost. */
 const LOOK_PAUSE_MS = 5;
+const ORDER_PAUSE_MS = 30;
+/** From when the person lets go of the keys until the chosen window is in front. */
+const ARRIVAL_MS = 100;
+const [ALT, SUPER] = [8, 64];
 
+/** The browsers whose windows are being kept in place, by process. */
+const kept = new Map<number, KeptWindows>();
 /** The processes of the browsers to which the person is just coming. */
 const comingTo = new Set<number>();
-/** What is being done in place, and whether the person has come there meanwhile. */
-const works = new Set<{ pid: number; hasPerson: boolean }>();
 
 export interface KeptBrowser {
   pid: number;
@@ -29,88 +33,26 @@ export interface KeptBrowser {
  * Does what would bring the browser's windows to the front, and the keyboard with them, though the person works in
  * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is.
  */
-export async function keepWindowsInPlace<Result>(
-  browser: KeptBrowser,
-  work: () => Promise<Result>,
-  mayHaveComeUp = false,
-): Promise<Result> {
+export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () => Promise<Result>): Promise<Result> {
   const desktop = await Desktop.of(browser.env);
   if (!desktop) return work();
-  const [stacking, inFront] = [await desktop.windows(), await desktop.active()];
-  const all = await desktop.windowsOf(browser.pid);
-  const windows = all.filter((window) => window !== inFront);
-  // Of two windows in one browser, it has to know the one in which the person is.
-  const isElsewhere = windows.length === all.length;
-  if (windows.length === 0) return await work();
-  const usedAt = await Promise.all(windows.map((window) => desktop.usedAt(window)));
-  const known = new Set(stacking);
-  let inUse = inFront;
-  let hasStrayed = false;
-  const own = { pid: browser.pid, hasPerson: comingTo.has(browser.pid) };
-  works.add(own);
-  /** What a page opens for itself gets the keyboard from the window manager. */
-  const giveBack = async () => {
-    const active = await desktop.active();
-    if (!active || active === inUse) return;
-    const isOpened = !own.hasPerson && (mayHaveComeUp || !known.has(active));
-    if (inUse && isOpened && (await desktop.windowsOf(browser.pid)).includes(active)) {
-      hasStrayed ||= windows.includes(active);
-      // From now on it is there because the person has chosen it.
-      known.add(active);
-      await desktop.activate(inUse);
-    } else inUse = active;
-  };
-  try {
-    // A browser that believes that it has the keyboard doesn't ask for it. For a new tab it does all the same.
-    for (const window of windows) {
-      if (isElsewhere) desktop.tellFocus(window, FOCUS_IN);
-      await desktop.takeKeys(window, own.hasPerson);
-    }
-    await browser.settle();
-    const working = work();
-    const isOver = working.then(
-      () => true,
-      () => true,
-    );
-    while (!(await Promise.race([isOver, pause(LOOK_PAUSE_MS)]))) await giveBack();
-    return await working;
-  } finally {
-    await browser.settle().catch(() => {});
-    for (const [place, window] of windows.entries()) {
-      await desktop.takeKeys(window, true);
-      // The person has pressed something there meanwhile, and would have been given the keyboard.
-      const pressedAt = await desktop.usedAt(window);
-      const isLast = !inUse || (pressedAt ?? 0) > ((await desktop.usedAt(inUse)) ?? 0);
-      if (!hasStrayed && pressedAt !== usedAt[place] && isLast) {
-        inUse = window;
-        await desktop.activate(window);
-      } else if (isElsewhere && window !== (await desktop.active())) desktop.tellFocus(window, FOCUS_OUT);
-    }
-    await giveBack();
-    const now = await desktop.windows();
-    const hasComeOver = (window: number, other: number) =>
-      window !== inUse &&
-      now.indexOf(window) > now.indexOf(other) &&
-      // It may have been raised before we looked.
-      (other === inUse || stacking.indexOf(window) < stacking.indexOf(other));
-    const covered = stacking.findIndex((other) => windows.some((window) => hasComeOver(window, other)));
-    // As they lay before.
-    if (covered >= 0) for (const other of [...stacking.slice(covered), inUse]) if (other) desktop.raise(other);
-    // What was only sent has arrived when a question is answered.
-    await desktop.active();
-    works.delete(own);
-  }
+  const last = kept.get(browser.pid);
+  const windows = last?.isInUse ? last : new KeptWindows(desktop, browser, last?.over);
+  kept.set(browser.pid, windows);
+  return windows.during(work);
 }
 
 /**
- * The same while a page opens something by itself, such as a tab or a question: that may have come up already. Whoever is in
- * this browser stays there.
+ * The same while a page opens something by itself, such as a tab or a question. Whoever is in this browser may have opened
+ * that, unless the agent is at work there.
  */
 export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Promise<unknown>): Promise<void> {
+  const windows = kept.get(browser.pid);
+  if (windows?.isInUse) return void (await windows.during(opening));
   const desktop = await Desktop.of(browser.env);
   const inFront = await desktop?.active();
   if (!desktop || !inFront || (await desktop.windowsOf(browser.pid)).includes(inFront)) return;
-  await keepWindowsInPlace(browser, opening, true);
+  await keepWindowsInPlace(browser, opening);
 }
 
 /** For the person, who wants to go there, also while its windows are kept in place. */
@@ -118,16 +60,157 @@ export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: (
   const desktop = await Desktop.of(env);
   if (!desktop) return come();
   comingTo.add(pid);
-  for (const work of works) work.hasPerson ||= work.pid === pid;
   try {
-    const windows = await desktop.windowsOf(pid);
-    for (const window of windows) await desktop.takeKeys(window, true);
+    await kept.get(pid)?.look();
     await come();
-    await desktop.untilActive(windows, MOST_LOOKS_FOR_PERSON);
+    await desktop.untilActive(await desktop.windowsOf(pid), MOST_LOOKS_FOR_PERSON);
+    await kept.get(pid)?.look();
   } finally {
     comingTo.delete(pid);
   }
 }
+
+/**
+ * One browser's windows while the agent works there. None but the one in which the person is takes any keys, and what comes
+ * up all the same goes back at the next look. The person goes to another by clicking in it or by Alt+Tab.
+ */
+class KeptWindows {
+  /** Resolves when they are as any others again. */
+  readonly over: Promise<void>;
+  private readonly begun: Promise<void>;
+  private works = 0;
+  /** The window that has the keyboard, of whatever program. */
+  private inUse: number | undefined;
+  /** Any window of the browser, by which its others are known. */
+  private ofBrowser = 0;
+  /** From the lowest to the highest. */
+  private order: number[] = [];
+  /** Those that take no keys, and until when each may have got some by mistake. One that is still to be shown has no time. */
+  private readonly quiet = new Map<number, number | undefined>();
+  /** When we last asked for the order to be as before. */
+  private askedAt = 0;
+  /** While the person is going to another window, any may take the keys. */
+  private freeUntil = 0;
+  private looking: Promise<void> = Promise.resolve();
+
+  constructor(
+    private readonly desktop: Desktop,
+    private readonly browser: KeptBrowser,
+    before: Promise<void> = Promise.resolve(),
+  ) {
+    this.begun = before.then(() => this.begin());
+    this.over = this.begun.then(() => this.run()).catch(() => {});
+  }
+
+  get isInUse(): boolean {
+    return this.works > 0;
+  }
+
+  async during<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.works++;
+    try {
+      await this.begun;
+      return await work();
+    } finally {
+      this.works--;
+      if (!this.isInUse) await this.over;
+    }
+  }
+
+  private async begin(): Promise<void> {
+    const { desktop, browser } = this;
+    [this.order, this.inUse] = [await desktop.windows(), await desktop.active()];
+    this.ofBrowser = (await desktop.windowsOf(browser.pid))[0] ?? 0;
+    await this.look();
+    await browser.settle().catch(() => {});
+  }
+
+  private async run(): Promise<void> {
+    while (this.isInUse) {
+      await this.look();
+      await pause(LOOK_PAUSE_MS);
+    }
+    await this.browser.settle().catch(() => {});
+    await this.look();
+    for (const window of this.quiet.keys()) await this.takeKeys(window);
+    // What was only sent has arrived when a question is answered.
+    await this.desktop.active();
+    if (kept.get(this.browser.pid) === this) kept.delete(this.browser.pid);
+  }
+
+  /** One after the other. */
+  look(): Promise<void> {
+    this.looking = this.looking.then(() => this.putBack());
+    return this.looking;
+  }
+
+  private async putBack(): Promise<void> {
+    const { desktop, browser, quiet } = this;
+    if (comingTo.has(browser.pid) || (await desktop.isSwitching())) this.freeUntil = performance.now() + ARRIVAL_MS;
+    const [order, active] = [await desktop.windows(), await desktop.active()];
+    if (performance.now() < this.freeUntil) {
+      for (const window of quiet.keys()) await this.takeKeys(window);
+      this.inUse = active;
+      return;
+    }
+    for (const window of await desktop.windowsLike(this.ofBrowser)) {
+      if (window === this.inUse) continue;
+      // The window manager gives the keyboard to a new one as it shows it, unless that takes no keys by then.
+      if (!quiet.has(window)) await desktop.takeKeys(window, false);
+      const since = quiet.get(window);
+      if (since === undefined) quiet.set(window, order.includes(window) ? await this.notice(window) : undefined);
+      // Without the keyboard it can only have been clicked.
+      else if (window !== active && isLater(await desktop.usedAt(window), since)) {
+        await this.takeKeys(window);
+        await desktop.activate(window);
+        this.inUse = window;
+        return;
+      }
+    }
+    if (active && quiet.has(active) && this.inUse && order.includes(this.inUse)) {
+      await desktop.activate(this.inUse);
+      quiet.set(active, now());
+    } else if (active) {
+      this.inUse = active;
+      if (quiet.has(active)) await this.takeKeys(active);
+    }
+    this.putBeneath(order);
+  }
+
+  /** As they lay before. */
+  private putBeneath(order: number[]): void {
+    const { order: before, inUse } = this;
+    const hasComeOver = (window: number, other: number) =>
+      order.indexOf(window) > order.indexOf(other) &&
+      (other === inUse || (before.includes(window) && before.indexOf(window) < before.indexOf(other)));
+    const covered = before.findIndex((other) => [...this.quiet.keys()].some((window) => hasComeOver(window, other)));
+    if (covered < 0) this.order = order;
+    // It takes a moment. And some windows stay on top whatever they are asked.
+    else if (performance.now() - this.askedAt > ORDER_PAUSE_MS) {
+      for (const other of [...before.slice(covered), inUse]) if (other) this.desktop.raise(other);
+      this.askedAt = performance.now();
+    }
+  }
+
+  /** Gives when the person last pressed something there. */
+  private async notice(window: number): Promise<number> {
+    const { desktop, inUse, ofBrowser } = this;
+    // A browser that believes that it has the keyboard doesn't ask for it. It has to know in which window the person is.
+    if (!inUse || !desktop.isOfSameProgram(inUse, ofBrowser)) desktop.tellFocus(window, FOCUS_IN);
+    return (await desktop.usedAt(window)) ?? now();
+  }
+
+  private async takeKeys(window: number): Promise<void> {
+    this.quiet.delete(window);
+    await this.desktop.takeKeys(window, true);
+    if (window !== (await this.desktop.active())) this.desktop.tellFocus(window, FOCUS_OUT);
+  }
+}
+
+/** The X server's time, in milliseconds: it counts as the computer does. */
+const now = () => Number(process.hrtime.bigint() / 1_000_000n) | 0;
+/** It starts again from 0 after 50 days. */
+const isLater = (time: number | undefined, other: number) => time !== undefined && ((time - other) | 0) > 0;
 
 /** A window that has just opened may lie over the one that has the keyboard. The window manager deals with both in turn. */
 export async function uncoverWindowInUse(env: NodeJS.ProcessEnv): Promise<void> {
@@ -181,6 +264,21 @@ class Desktop {
     const windows = await this.windows();
     const pids = await Promise.all(windows.map((window) => this.server.property(window, this.atoms._NET_WM_PID)));
     return windows.filter((_window, place) => pids[place]?.[0] === pid);
+  }
+
+  /** Those of the same program, also the ones that are still to be shown. */
+  async windowsLike(window: number): Promise<number[]> {
+    const windows = [...(await this.windows()), ...(await this.server.windowsIn(this.server.root))];
+    return [...new Set(windows)].filter((other) => this.isOfSameProgram(other, window));
+  }
+
+  isOfSameProgram(window: number, other: number): boolean {
+    return this.server.isOfSameProgram(window, other);
+  }
+
+  /** Whether the person holds a key with which windows are chosen, as in Alt+Tab. */
+  async isSwitching(): Promise<boolean> {
+    return ((await this.server.heldKeys()) & (ALT | SUPER)) !== 0;
   }
 
   /** When the person last pressed something in it. */
