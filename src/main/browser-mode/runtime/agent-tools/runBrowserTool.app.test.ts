@@ -674,6 +674,21 @@ test("a look waits for what the page fetches because of a click or a searched te
   expect(await ask("browser_get_text")).toContain("of tea");
 });
 
+test("a look waits for figures that a page asks for only once it has drawn itself in steps", async () => {
+  sites.serve("https://shop.test/sales", (_request, response) => void setTimeout(() => response.end("$12"), 300));
+  const { ask } = await onForm(`<p id="shown">$0</p><script type="module">
+    let steps = 0;
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = async () => {
+      for (const end = performance.now() + 40; performance.now() < end; );
+      if (++steps < 10) port2.postMessage(0);
+      else shown.textContent = await (await fetch("sales")).text();
+    };
+    port2.postMessage(0);
+  </script>`);
+  expect(await ask("browser_get_text")).toBe("$12");
+});
+
 test("a look into a new tab waits for its figures, whether the agent or a link has opened it", async () => {
   const { ask } = await onForm(`<a href="https://figures.test/" target="_blank">Figures</a>`);
   await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });

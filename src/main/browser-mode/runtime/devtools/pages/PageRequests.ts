@@ -1,19 +1,24 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
 import { fieldsOf, readRecord } from "../connection/cdpFields.ts";
+import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
 import { isUserVisiblePage, PageTarget } from "../targets/targetInfo.ts";
 
 /** What a page keeps open, such as the stream of a chat, holds up nobody for longer. */
 const PATIENCE_MS = 5000;
-/** For the page to show what has come, or to ask for more. */
-const DRAWING_MS = 50;
+/** For what has come to reach the page's scripts. */
+const REACHING_MS = 50;
 const PAUSE_MS = 20;
-/** A page that has crashed never answers. */
-const ANSWER_MS = 2000;
-/** Within it of most acts the page begins to fetch what comes of them. */
-export const AT_ONCE_MS = 50;
+/** A page that has crashed, or waits for its document, doesn't answer. */
+const ANSWER_MS = 1000;
 const AWAITED = ["Document", "Script", "XHR", "Fetch"];
+
+/** Such a task waits until the page has drawn, which it may do in several steps before it asks for its figures. */
+const UNTIL_IDLE = `(async () => {
+  if (document.readyState === "loading") await new Promise((done) => addEventListener("DOMContentLoaded", done));
+  await scheduler.postTask(() => {}, { priority: "background" });
+})()`;
 
 /**
  * Until a page has fetched what an act of the agent asked for, it shows what was there before: the figures of another month
@@ -32,7 +37,7 @@ export class PageRequests {
     const ignoreOpened = this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page?.type !== "page" || !isUserVisiblePage(page)) return;
-      this.holdUp(page.targetId, async () => (await this.listen(page.targetId))(AT_ONCE_MS));
+      this.holdUp(page.targetId, async () => (await this.listen(page.targetId))(0));
     });
     try {
       return await act();
@@ -56,8 +61,6 @@ export class PageRequests {
     const { connection } = this;
     const sessionId = await acquirePageSession(connection, pageId);
     const underWay = new Set<unknown>();
-    /** The page's. It counts until its scripts have run, since only then they have asked for the rest. */
-    let documentId: unknown;
     const end = ({ requestId }: { requestId?: unknown }) => void underWay.delete(requestId);
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
@@ -66,18 +69,10 @@ export class PageRequests {
         if (requestId !== loaderId || frameId === pageId) underWay.add(requestId);
       }),
       // The next document ends what the one before has asked for, and not all of that is told.
-      connection.onEvent("Page.frameNavigated", ({ frame, type }, source) => {
-        const { id, loaderId } = fieldsOf(frame);
-        if (source.sessionId !== sessionId || id !== pageId) return;
-        documentId = loaderId;
-        underWay.clear();
-        if (type !== "BackForwardCacheRestore") underWay.add(documentId);
+      connection.onEvent("Page.frameNavigated", ({ frame }, source) => {
+        if (source.sessionId === sessionId && fieldsOf(frame).id === pageId) underWay.clear();
       }),
-      // It tells of which document, as the one before may still be at it.
-      connection.onEvent("Page.lifecycleEvent", ({ name, loaderId }, source) => {
-        if (source.sessionId === sessionId && name === "DOMContentLoaded") underWay.delete(loaderId);
-      }),
-      connection.onEvent("Network.loadingFinished", (finished) => finished.requestId === documentId || end(finished)),
+      connection.onEvent("Network.loadingFinished", end),
       connection.onEvent("Network.loadingFailed", end),
       connection.onEvent("Target.detachedFromTarget", (detached) => {
         if (detached.sessionId === sessionId) underWay.clear();
@@ -89,27 +84,25 @@ export class PageRequests {
     // Only from its answer on nothing is missed of what a page asks for just as it moves to another process.
     const limit = { timeoutMs: ANSWER_MS };
     const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId, limit).catch(() => fieldsOf(0));
-    const { url, loaderId } = fieldsOf(fieldsOf(frameTree).frame);
-    documentId ??= loaderId;
-    // A page that is just opening has no address yet. If the scripts of another have run already, that is told now.
-    if (loaderId) underWay.add(url ? loaderId : "first document");
-    connection.send("Page.setLifecycleEventsEnabled", { enabled: true }, sessionId).catch(() => {});
+    // A page that is just opening has no address yet.
+    if (fieldsOf(fieldsOf(frameTree).frame).url === "") underWay.add("first document");
     return async (delayMs) => {
-      await untilNone(underWay, delayMs);
+      const deadline = performance.now() + PATIENCE_MS;
+      let quietAt = performance.now() + delayMs;
+      do {
+        await pause(PAUSE_MS);
+        if (underWay.size > 0) quietAt = Math.max(quietAt, performance.now() + REACHING_MS);
+        else if (performance.now() >= quietAt) {
+          const limit = { timeoutMs: deadline - performance.now() };
+          // A page that can't tell has gone, or goes on to the next document, which is under way.
+          await evaluateInSession(connection, sessionId, { expression: UNTIL_IDLE }, limit).catch(() => {});
+          if (underWay.size === 0) break;
+        }
+      } while (performance.now() < deadline);
       for (const remove of removals) remove();
       // The session may serve others afterwards.
-      connection.send("Page.setLifecycleEventsEnabled", { enabled: false }, sessionId).catch(() => {});
       connection.send("Network.disable", {}, sessionId).catch(() => {});
       void releasePageSession(connection, pageId, sessionId);
     };
-  }
-}
-
-async function untilNone(underWay: ReadonlySet<unknown>, delayMs: number): Promise<void> {
-  const deadline = performance.now() + PATIENCE_MS;
-  let quietAt = performance.now() + delayMs;
-  while (performance.now() < Math.min(quietAt, deadline)) {
-    await pause(PAUSE_MS);
-    if (underWay.size > 0) quietAt = Math.max(quietAt, performance.now() + DRAWING_MS);
   }
 }
