@@ -1,7 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
-import { AT_ONCE_MS } from "../devtools/pages/PageRequests.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
@@ -59,7 +58,7 @@ export class ToolPages {
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
     const { browser } = this.parts;
-    return browser.requests.follow(pageId, AT_ONCE_MS, () => browser.navigate(pageId, url));
+    return browser.requests.follow(pageId, 0, () => browser.navigate(pageId, url));
   }
 
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */

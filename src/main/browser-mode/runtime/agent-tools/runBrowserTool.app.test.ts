@@ -722,6 +722,48 @@ test("a look waits for what the page fetches because of a click or a searched te
   expect(await ask("browser_get_text")).toContain("of tea");
 });
 
+test("a look waits for figures that a page asks for only once it has drawn itself in steps", async () => {
+  sites.serve("https://shop.test/sales", (_request, response) => void setTimeout(() => response.end("$12"), 300));
+  const { ask } = await onForm(`<p id="shown">$0</p><script type="module">
+    let steps = 0;
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = async () => {
+      for (const end = performance.now() + 40; performance.now() < end; );
+      if (++steps < 10) port2.postMessage(0);
+      else shown.textContent = await (await fetch("sales")).text();
+    };
+    port2.postMessage(0);
+  </script>`);
+  expect(await ask("browser_get_text")).toBe("$12");
+});
+
+test("a look into a new tab waits for its figures, whether the agent or a link has opened it", async () => {
+  const { ask } = await onForm(`<a href="https://figures.test/" target="_blank">Figures</a>`);
+  await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
+  sites.serve("https://figures.test/now", (_request, response) => void setTimeout(() => response.end("$12"), 700));
+  const figures = `<p id="shown">$0</p><script>fetch("now").then(async (now) => (shown.textContent = await now.text()))</script>`;
+  const url = sites.serve("https://figures.test/", figures);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await ask("browser_switch_tab", { index: Object(await ask("browser_tabs")).length - 1 });
+  expect(await ask("browser_get_text")).toBe("$12");
+  for (let round = 0; round < 3; round++) {
+    await ask("browser_new_tab", { url });
+    expect(await ask("browser_get_text")).toBe("$12");
+  }
+});
+
+test("a look doesn't wait for what the page before went on asking for", async () => {
+  const unanswered = sites.serve("https://other.test/unanswered", () => {});
+  sites.serve("https://shop.test/orders", (_request, response) => void setTimeout(() => response.end("None"), 300));
+  const { ask } = await onForm(`<a href="orders" onclick="setTimeout(fetch, 100, '${unanswered}')">Orders</a>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  const startedAt = performance.now();
+  expect(await ask("browser_get_text")).toBe("None");
+  expect(performance.now() - startedAt).toBeLessThan(4000);
+});
+
 test("a look doesn't wait for another site's frame, whose end the page isn't told", async () => {
   const { ask } = await onForm(`<iframe src="https://other.test/"></iframe>`);
   const startedAt = performance.now();

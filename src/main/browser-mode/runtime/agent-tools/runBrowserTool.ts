@@ -5,7 +5,6 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import { AT_ONCE_MS } from "../devtools/pages/PageRequests.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
@@ -111,7 +110,7 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     throwIfCancelled(scope.signal);
     const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
     const act = () => (presses ? browser.press(use) : use());
-    const isAct = fetchesWithin !== undefined && !asksPlace;
+    const isAct = fetchesWithin !== undefined && !asksPlace && !dialogs.open;
     const result = await (isAct ? browser.requests.follow(pageId, fetchesWithin, act) : act());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
@@ -119,7 +118,8 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
   };
 }
 
-const ACTS = { fetchesWithin: AT_ONCE_MS };
+/** Most pages begin at once. */
+const ACTS = { fetchesWithin: 50 };
 /** Many pages wait for a further tick, and longer for a further letter, before they begin to search. */
 const PRESSES = { presses: true, fetchesWithin: 350 };
 const TYPES = { presses: true, fetchesWithin: 700 };

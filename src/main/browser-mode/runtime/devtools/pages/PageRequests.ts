@@ -1,15 +1,24 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
+import { fieldsOf, readRecord } from "../connection/cdpFields.ts";
+import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
+import { isUserVisiblePage, PageTarget } from "../targets/targetInfo.ts";
 
 /** What a page keeps open, such as the stream of a chat, holds up nobody for longer. */
 const PATIENCE_MS = 5000;
-/** For the page to show what has come, or to ask for more. */
-const DRAWING_MS = 50;
+/** For what has come to reach the page's scripts. */
+const REACHING_MS = 50;
 const PAUSE_MS = 20;
-/** Within it of most acts the page begins to fetch what comes of them. */
-export const AT_ONCE_MS = 50;
+/** A page that has crashed, or waits for its document, doesn't answer. */
+const ANSWER_MS = 1000;
 const AWAITED = ["Document", "Script", "XHR", "Fetch"];
+
+/** Such a task waits until the page has drawn, which it may do in several steps before it asks for its figures. */
+const UNTIL_IDLE = `(async () => {
+  if (document.readyState === "loading") await new Promise((done) => addEventListener("DOMContentLoaded", done));
+  await scheduler.postTask(() => {}, { priority: "background" });
+})()`;
 
 /**
  * Until a page has fetched what an act of the agent asked for, it shows what was there before: the figures of another month
@@ -20,68 +29,80 @@ export class PageRequests {
 
   constructor(private readonly connection: CdpConnection) {}
 
-  /** Within `delayMs` of the act the page begins to fetch what comes of it. */
+  /** Within `delayMs` of the act the page begins to fetch what comes of it, perhaps in a page that it opens. */
   async follow<Result>(pageId: string, delayMs: number, act: () => Promise<Result>): Promise<Result> {
-    const { connection } = this;
     // The act itself tells what is wrong with the page.
-    const sessionId = await acquirePageSession(connection, pageId).catch(() => undefined);
-    if (!sessionId) return act();
-    /** With their frames. */
-    const underWay = new Map<unknown, unknown>();
-    /** Of the page itself: it counts until its scripts have run, since only then they have asked for the rest. */
-    let documentId: unknown;
-    const end = ({ requestId }: { requestId?: unknown }) => void underWay.delete(requestId);
-    const removals = [
-      connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
-        if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
-        // A frame's next document ends what the one before has asked for, and not all of that is told.
-        if (requestId === loaderId) for (const [id, frame] of underWay) if (frame === frameId) underWay.delete(id);
-        if (requestId === loaderId && frameId === pageId) documentId = requestId;
-        // The end of another site's frame is told elsewhere, and a look doesn't read what is in frames.
-        if (requestId !== loaderId || requestId === documentId) underWay.set(requestId, frameId);
-      }),
-      // It tells of which document, as the one before may still be at it.
-      connection.onEvent("Page.lifecycleEvent", ({ name, loaderId }, source) => {
-        if (source.sessionId === sessionId && name === "DOMContentLoaded") underWay.delete(loaderId);
-      }),
-      connection.onEvent("Network.loadingFinished", (finished) => finished.requestId === documentId || end(finished)),
-      connection.onEvent("Network.loadingFailed", end),
-      connection.onEvent("Target.detachedFromTarget", (detached) => {
-        if (detached.sessionId === sessionId) underWay.clear();
-      }),
-    ];
-    // In force at once, though a page that has crashed or waits for its document never answers.
-    const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
-    connection.send("Network.enable", buffers, sessionId).catch(() => {});
-    connection.send("Page.enable", {}, sessionId).catch(() => {});
-    connection.send("Page.setLifecycleEventsEnabled", { enabled: true }, sessionId).catch(() => {});
+    const untilFetched = await this.listen(pageId).catch(() => undefined);
+    if (!untilFetched) return act();
+    const ignoreOpened = this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
+      const page = readRecord(PageTarget, targetInfo);
+      if (page?.type !== "page" || !isUserVisiblePage(page)) return;
+      this.holdUp(page.targetId, async () => (await this.listen(page.targetId))(0));
+    });
     try {
       return await act();
     } finally {
-      const done = untilNone(underWay, delayMs).then(() => {
-        for (const remove of removals) remove();
-        // The session may serve others afterwards.
-        connection.send("Page.setLifecycleEventsEnabled", { enabled: false }, sessionId).catch(() => {});
-        connection.send("Network.disable", {}, sessionId).catch(() => {});
-        void releasePageSession(connection, pageId, sessionId);
-      });
-      const all = Promise.all([this.byPage.get(pageId), done]).then(() => {
-        if (this.byPage.get(pageId) === all) this.byPage.delete(pageId);
-      });
-      this.byPage.set(pageId, all);
+      this.holdUp(pageId, () => untilFetched(delayMs).finally(ignoreOpened));
     }
   }
 
   async settled(pageId: string): Promise<void> {
     await this.byPage.get(pageId);
   }
-}
 
-async function untilNone(underWay: ReadonlyMap<unknown, unknown>, delayMs: number): Promise<void> {
-  const deadline = performance.now() + PATIENCE_MS;
-  let quietAt = performance.now() + delayMs;
-  while (performance.now() < Math.min(quietAt, deadline)) {
-    await pause(PAUSE_MS);
-    if (underWay.size > 0) quietAt = Math.max(quietAt, performance.now() + DRAWING_MS);
+  private holdUp(pageId: string, untilFetched: () => Promise<void>): void {
+    const all = Promise.allSettled([this.byPage.get(pageId), untilFetched()]).then(() => {
+      if (this.byPage.get(pageId) === all) this.byPage.delete(pageId);
+    });
+    this.byPage.set(pageId, all);
+  }
+
+  private async listen(pageId: string): Promise<(delayMs: number) => Promise<void>> {
+    const { connection } = this;
+    const sessionId = await acquirePageSession(connection, pageId);
+    const underWay = new Set<unknown>();
+    const end = ({ requestId }: { requestId?: unknown }) => void underWay.delete(requestId);
+    const removals = [
+      connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
+        if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
+        // The end of another site's frame is told elsewhere, and a look doesn't read what is in frames.
+        if (requestId !== loaderId || frameId === pageId) underWay.add(requestId);
+      }),
+      // The next document ends what the one before has asked for, and not all of that is told.
+      connection.onEvent("Page.frameNavigated", ({ frame }, source) => {
+        if (source.sessionId === sessionId && fieldsOf(frame).id === pageId) underWay.clear();
+      }),
+      connection.onEvent("Network.loadingFinished", end),
+      connection.onEvent("Network.loadingFailed", end),
+      connection.onEvent("Target.detachedFromTarget", (detached) => {
+        if (detached.sessionId === sessionId) underWay.clear();
+      }),
+    ];
+    const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
+    connection.send("Network.enable", buffers, sessionId).catch(() => {});
+    connection.send("Page.enable", {}, sessionId).catch(() => {});
+    // Only from its answer on nothing is missed of what a page asks for just as it moves to another process.
+    const limit = { timeoutMs: ANSWER_MS };
+    const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId, limit).catch(() => fieldsOf(0));
+    // A page that is just opening has no address yet.
+    if (fieldsOf(fieldsOf(frameTree).frame).url === "") underWay.add("first document");
+    return async (delayMs) => {
+      const deadline = performance.now() + PATIENCE_MS;
+      let quietAt = performance.now() + delayMs;
+      do {
+        await pause(PAUSE_MS);
+        if (underWay.size > 0) quietAt = Math.max(quietAt, performance.now() + REACHING_MS);
+        else if (performance.now() >= quietAt) {
+          const limit = { timeoutMs: deadline - performance.now() };
+          // A page that can't tell has gone, or goes on to the next document, which is under way.
+          await evaluateInSession(connection, sessionId, { expression: UNTIL_IDLE }, limit).catch(() => {});
+          if (underWay.size === 0) break;
+        }
+      } while (performance.now() < deadline);
+      for (const remove of removals) remove();
+      // The session may serve others afterwards.
+      connection.send("Network.disable", {}, sessionId).catch(() => {});
+      void releasePageSession(connection, pageId, sessionId);
+    };
   }
 }
