@@ -323,24 +323,17 @@ test("the same item of two orders is told by the heading above it, and no other 
   expect(await evaluate("did")).toEqual(["Rice", 2]);
 });
 
-const titled = (order: number) =>
-  `<tr><td>Order ${order}</td></tr>${"<tr><td>Mug</td><td><button>Refund</button></td></tr>".repeat(2)}`;
-
-test.each([
-  ["one table", `<table>${[1, 2, 3].map(titled).join("")}</table>`],
-  ["tables of their own", [1, 2, 3].map((order) => `<table>${titled(order)}</table>`).join("")],
-])("in %s, a line isn't taken for one of another order, whose number stands above that", async (_, html) => {
-  const { ask } = await onForm(`<h1>Orders</h1>${html}`);
-  await ask("browser_snapshot");
-  const look = (elementIndex: number, beside: string) =>
-    ask("browser_snapshot", { elementIndex, isPress: true, beside }).then(
-      () => true,
-      () => false,
-    );
-  const fits = (beside: string) => Promise.all([0, 1, 2, 3, 4, 5].map((index) => look(index, beside)));
-  expect(await fits("Order 1")).toEqual([true, true, false, false, false, false]);
-  expect(await fits("Order 2")).toEqual([false, false, true, true, false, false]);
-  expect(await fits("Orders")).not.toContain(false);
+test("the last line of a partly refunded order is told by the order's number, which stands above the others", async () => {
+  const line = (item: string, action: string) => `<tr><td>${item}</td><td>${action}</td></tr>`;
+  const order = (number: number) =>
+    line(`Order ${number}`, "") +
+    line("Mug", "<button>Refund</button>") +
+    line("Teapot", "Refunded") +
+    line("Bowl", `<button onclick="did.push(${number})">Refund</button>`);
+  const { ask, evaluate } = await onForm(`${FORM}<table>${order(1)}${order(2)}</table>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  await ask("browser_click", { elementIndex: elements.length - 1, beside: "Order 2" });
+  expect(await evaluate("did")).toEqual([2]);
 });
 
 test("a text goes into no other order's field than the one that is named, and isn't sent for the next one", async () => {

@@ -37,37 +37,6 @@ export function ancestorsOf(element: Element): Element[] {
   return ancestors;
 }
 
-/** What tells other rows than that of the element: themselves, and what stands around them but not around its own. */
-export function othersOf(element: Element, rows: Element[]): Element[] {
-  const holders = new Set(rows.flatMap((part) => [part, ...ancestorsOf(part)]));
-  return [...rows, ...[element, ...ancestorsOf(element)].flatMap((own) => othersBeside(own, holders))];
-}
-
-/**
- * Sections that are of a kind with its own, and the titles of other rows: where one stands above the first row, each holds
- * until the next of its kind. What is of a kind with the rows is no title, except in a table.
- */
-function othersBeside(own: Element, holders: Set<Element>): Element[] {
-  const siblings = [...(own.parentElement?.children ?? [])];
-  const rows = siblings.filter((it) => it === own || holders.has(it));
-  const isOfOwnKind = (it: Element) => kindOf(it) === kindOf(own);
-  const titles: Element[][] = [[]];
-  for (const it of siblings) {
-    if (rows[titles.length - 1] === it) titles.push([]);
-    else if (it.localName === "tr" || !isOfOwnKind(it)) titles.at(-1)?.push(it);
-  }
-  const above = titles.slice(0, rows.indexOf(own) + 1);
-  const holding = new Map(above.flatMap((all, place) => all.map((title) => [kindOf(title), place])));
-  const kinds = new Set(titles[0]?.map(kindOf));
-  // Below the last row stands what belongs to all of them.
-  const others = titles
-    .slice(0, -1)
-    .flatMap((all, place) => all.filter((it) => kinds.has(kindOf(it)) && holding.get(kindOf(it)) !== place));
-  return [...rows.filter((it) => it !== own && isOfOwnKind(it)), ...others];
-}
-
-const kindOf = ({ localName, className }: Element) => `${localName} ${className}`;
-
 /** Of those that have namesakes among all. */
 export function rowsOf(elements: Element[], all: Element[], reading: PageReading): Map<Element, Row> {
   const wanted = new Set(elements);
