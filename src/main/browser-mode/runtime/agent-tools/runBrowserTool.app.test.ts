@@ -303,9 +303,10 @@ test("a row without words of its own is told by what stands beside it, and a cha
 
 test("the same item of two orders is told by the heading above it, and no other row is pressed than the one meant", async () => {
   const done = "<tr><td>Order 0</td></tr><tr><td>Mug</td><td>1</td><td>€12.00</td><td>Paid</td><td>Refunded</td></tr>";
+  // They lead to different addresses, which nobody sees.
   const rows = ["1", "2"].map(
     (order) => `<tr><td>Order ${order}</td></tr>
-      <tr><td>Mug</td><td><button onclick="did.push(${order})">Refund</button></td></tr>`,
+      <tr><td>Mug</td><td><a href="/refund/${order}" onclick="did.push(${order}); return false">Refund</a></td></tr>`,
   );
   const { ask, evaluate } = await onForm(`<script>did = []</script><table>${done}${rows.join("")}</table>
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);

@@ -55,11 +55,10 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
   const rows = namesakes.map((element) => {
     const part = [element, ...ancestorsOf(element)].findLast((it) => counts.get(it) === 1) ?? element;
     const { place, from, to } = spanOf(part);
-    const own = texts.slice(from, to);
-    const content = JSON.stringify(own.map(([where, text]) => [where.slice(place.length), text]));
-    return { element, part, place, texts: own.map(([where]) => where), content };
+    const own = texts.slice(from, to).map(([where]) => where);
+    return { element, part, place, texts: own, words: wordsBeside(element, part, reading) };
   });
-  const times = Map.groupBy(rows, ({ content }) => content);
+  const times = Map.groupBy(rows, ({ words }) => words);
 
   /** In its parent, apart from what holds any of them: what stands before each of these, and at last after them. */
   function textsBeside(part: Element, parent: Element): { before: Texts[]; after: Texts[] } {
@@ -76,14 +75,13 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     return { before, after: [...found, texts.slice(from, spanOf(parent).to)] };
   }
 
-  return rows.flatMap(({ element, part, place, content }): [Element, Row][] => {
+  return rows.flatMap(({ element, part, place, words }): [Element, Row][] => {
     if (!wanted.has(element)) return [];
     const path = [part, ...ancestorsOf(part)].filter((it) => document.body.contains(it));
     const beside = path.slice(1).map((parent, index) => textsBeside(path[index] ?? part, parent));
     const levels = beside.map(({ before, after }) => [...before, ...after].flat());
     const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
-    const words = wordsBeside(element, part, reading);
-    const told = times.get(content)?.length === 1 ? words : [words, titles].filter(Boolean).join(" · ");
+    const told = times.get(words)?.length === 1 ? words : [words, titles].filter(Boolean).join(" · ");
     const around = levels.flat().map(([where]) => where);
     const above = levels.filter((_, index) => counts.get(path[index] ?? part) === namesakes.length);
     const aboveAll = above.flat().map(([where]) => where);
