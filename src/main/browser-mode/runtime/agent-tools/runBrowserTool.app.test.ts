@@ -324,17 +324,16 @@ test("the same item of two orders is told by the heading above it, and no other 
   expect(await evaluate("did")).toEqual(["Rice", 2]);
 });
 
-test("the last line of a partly refunded order is told by the order's number, which stands above the others", async () => {
-  const line = (item: string, action: string) => `<tr><td>${item}</td><td>${action}</td></tr>`;
-  const order = (number: number) =>
-    line(`Order ${number}`, "") +
-    line("Mug", "<button>Refund</button>") +
-    line("Teapot", "Refunded") +
-    line("Bowl", `<button onclick="did.push(${number})">Refund</button>`);
-  const { ask, evaluate } = await onForm(`${FORM}<table>${order(1)}${order(2)}</table>`);
+test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {
+  const line = (item: string, action = "<button onclick='did.push(1)'>Refund</button>") =>
+    `<tr><td>${item}</td><td>${action}</td></tr>`;
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table>
+    ${line("Order 1", "")}${line("Mug")}${line("Teapot", "Refunded")}${line("Bowl")}
+    ${line("Order 2", "")}${line("Teapot")}</table>`);
   const { elements } = Object(await ask("browser_snapshot"));
-  await ask("browser_click", { elementIndex: elements.length - 1, beside: "Order 2" });
-  expect(await evaluate("did")).toEqual([2]);
+  expect(elements[2].row).toBe("Teapot · ↑ Order 2");
+  await ask("browser_click", { elementIndex: 1, beside: "Order 1" });
+  expect(await evaluate("did")).toEqual([1]);
 });
 
 test("a text goes into no other order's field than the one that is named, and isn't sent for the next one", async () => {

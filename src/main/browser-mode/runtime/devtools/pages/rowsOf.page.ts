@@ -1,5 +1,5 @@
 import { labelOf } from "./elementNames.page.ts";
-import { isChoice, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, type PageReading, tellsMoment, wordsApartFrom, wordsBeside } from "./readPage.page.ts";
 
 type Texts = PageReading["texts"];
 
@@ -10,7 +10,7 @@ export interface Row {
   place: string;
   /** What else it says. */
   words: string;
-  /** The same for the agent, with the titles where others say that, too. */
+  /** The same for the agent, with the titles where the page says that elsewhere, too. */
   told: string;
   /** What stands around it, the nearest first. */
   titles: string;
@@ -56,9 +56,9 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const part = [element, ...ancestorsOf(element)].findLast((it) => counts.get(it) === 1) ?? element;
     const { place, from, to } = spanOf(part);
     const own = texts.slice(from, to).map(([where]) => where);
-    return { element, part, place, texts: own, words: wordsBeside(element, part, reading) };
+    return { element, part, place, texts: own };
   });
-  const times = Map.groupBy(rows, ({ words }) => words);
+  const said = wordsApartFrom(namesakes, reading);
 
   /** In its parent, apart from what holds any of them: what stands before each of these, and at last after them. */
   function textsBeside(part: Element, parent: Element): { before: Texts[]; after: Texts[] } {
@@ -75,13 +75,16 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     return { before, after: [...found, texts.slice(from, spanOf(parent).to)] };
   }
 
-  return rows.flatMap(({ element, part, place, words }): [Element, Row][] => {
+  return rows.flatMap(({ element, part, place }): [Element, Row][] => {
     if (!wanted.has(element)) return [];
     const path = [part, ...ancestorsOf(part)].filter((it) => document.body.contains(it));
     const beside = path.slice(1).map((parent, index) => textsBeside(path[index] ?? part, parent));
     const levels = beside.map(({ before, after }) => [...before, ...after].flat());
     const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
-    const told = times.get(words)?.length === 1 ? words : [words, titles].filter(Boolean).join(" · ");
+    const words = wordsBeside(element, part, reading);
+    // One that is done, and has no such button any more, may say the same.
+    const isAlone = said.split(words).length <= 2;
+    const told = isAlone ? words : [words, titles].filter(Boolean).join(" · ");
     const around = levels.flat().map(([where]) => where);
     const above = levels.filter((_, index) => counts.get(path[index] ?? part) === namesakes.length);
     const aboveAll = above.flat().map(([where]) => where);
