@@ -303,9 +303,10 @@ test("a row without words of its own is told by what stands beside it, and a cha
 
 test("the same item of two orders is told by the heading above it, and no other row is pressed than the one meant", async () => {
   const done = "<tr><td>Order 0</td></tr><tr><td>Mug</td><td>1</td><td>€12.00</td><td>Paid</td><td>Refunded</td></tr>";
+  // They lead to different addresses, which nobody sees.
   const rows = ["1", "2"].map(
     (order) => `<tr><td>Order ${order}</td></tr>
-      <tr><td>Mug</td><td><button onclick="did.push(${order})">Refund</button></td></tr>`,
+      <tr><td>Mug</td><td><a href="/refund/${order}" onclick="did.push(${order}); return false">Refund</a></td></tr>`,
   );
   const { ask, evaluate } = await onForm(`<script>did = []</script><table>${done}${rows.join("")}</table>
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
@@ -323,24 +324,16 @@ test("the same item of two orders is told by the heading above it, and no other 
   expect(await evaluate("did")).toEqual(["Rice", 2]);
 });
 
-const titled = (order: number) =>
-  `<tr><td>Order ${order}</td></tr>${"<tr><td>Mug</td><td><button>Refund</button></td></tr>".repeat(2)}`;
-
-test.each([
-  ["one table", `<table>${[1, 2, 3].map(titled).join("")}</table>`],
-  ["tables of their own", [1, 2, 3].map((order) => `<table>${titled(order)}</table>`).join("")],
-])("in %s, a line isn't taken for one of another order, whose number stands above that", async (_, html) => {
-  const { ask } = await onForm(`<h1>Orders</h1>${html}`);
-  await ask("browser_snapshot");
-  const look = (elementIndex: number, beside: string) =>
-    ask("browser_snapshot", { elementIndex, isPress: true, beside }).then(
-      () => true,
-      () => false,
-    );
-  const fits = (beside: string) => Promise.all([0, 1, 2, 3, 4, 5].map((index) => look(index, beside)));
-  expect(await fits("Order 1")).toEqual([true, true, false, false, false, false]);
-  expect(await fits("Order 2")).toEqual([false, false, true, true, false, false]);
-  expect(await fits("Orders")).not.toContain(false);
+test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {
+  const line = (item: string, action = "<button onclick='did.push(1)'>Refund</button>") =>
+    `<tr><td>${item}</td><td>${action}</td></tr>`;
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table>
+    ${line("Order 1", "")}${line("Mug")}${line("Teapot", "Refunded")}${line("Bowl")}
+    ${line("Order 2", "")}${line("Teapot")}</table>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements[2].row).toBe("Teapot · ↑ Order 2");
+  await ask("browser_click", { elementIndex: 1, beside: "Order 1" });
+  expect(await evaluate("did")).toEqual([1]);
 });
 
 test("a text goes into no other order's field than the one that is named, and isn't sent for the next one", async () => {

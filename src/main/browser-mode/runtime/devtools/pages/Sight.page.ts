@@ -17,7 +17,7 @@ import {
 } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
-import { ancestorsOf, hasMoved, othersOf, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
+import { ancestorsOf, hasMoved, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
 /** Longer than the second in which a clock goes on. */
@@ -76,8 +76,8 @@ interface Found {
   reading: PageReading;
 }
 
-/** The words of a row and its titles, as the snapshot tells them. The page doesn't say the marks between them. */
-const TOLD_TEXTS = /(↓?)([^·↑↓]+)/g;
+/** Between the words of a row and its titles, as the snapshot tells them. The page doesn't say them. */
+const ROW_MARKS = /[·↑↓]/;
 const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 
@@ -412,17 +412,11 @@ export class Sight {
     const { place } = wanted.seen;
     const { element, reading } = found;
     if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
-    const named = [...this.beside.matchAll(TOLD_TEXTS)].flatMap(([, isBelow, text]) => {
-      const name = plainOf(text);
-      return name ? { name, isBelow } : [];
-    });
+    const named = this.beside.split(ROW_MARKS).map(plainOf).filter(Boolean);
     const otherRows = listed.rows.flatMap((row) => (row.place === listed.place ? [] : row.part));
-    const stands = ({ name, isBelow }: (typeof named)[number]) => {
-      // What the snapshot tells below a row may be the next one's title.
-      const others = isBelow ? otherRows : othersOf(element, otherRows);
-      // It tells a row without what the button itself says, and a page's text with it.
-      return [others, [...others, element]].some((parts) => plainOf(wordsApartFrom(parts, reading)).includes(name));
-    };
+    // The snapshot tells a row without what the button itself says, and a page's text with it.
+    const words = [otherRows, [...otherRows, element]].map((parts) => plainOf(wordsApartFrom(parts, reading)));
+    const stands = (name: string) => words.some((text) => text.includes(name));
     if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(listed.told);
     // It may by now stand only where the last order is told.
     const isTold = (where: string) => isWithin(where, own) || listed.around.includes(where);
@@ -431,7 +425,7 @@ export class Sight {
     const changed = new Map(changes.map((change) => [change.place, change]));
     const gone = seen.flatMap(([where], index) => {
       const change = changed.get(where);
-      return change && named.some(({ name }) => losesName(name, before, index, plainOf(change.now))) ? change : [];
+      return change && named.some((name) => losesName(name, before, index, plainOf(change.now))) ? change : [];
     });
     return tellNow(gone);
   }

@@ -1,5 +1,5 @@
 import { labelOf } from "./elementNames.page.ts";
-import { isChoice, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, type PageReading, tellsMoment, wordsApartFrom, wordsBeside } from "./readPage.page.ts";
 
 type Texts = PageReading["texts"];
 
@@ -10,7 +10,7 @@ export interface Row {
   place: string;
   /** What else it says. */
   words: string;
-  /** The same for the agent, with the titles where others say that, too. */
+  /** The same for the agent, with the titles where the page says that elsewhere, too. */
   told: string;
   /** What stands around it, the nearest first. */
   titles: string;
@@ -37,37 +37,6 @@ export function ancestorsOf(element: Element): Element[] {
   return ancestors;
 }
 
-/** What tells other rows than that of the element: themselves, and what stands around them but not around its own. */
-export function othersOf(element: Element, rows: Element[]): Element[] {
-  const holders = new Set(rows.flatMap((part) => [part, ...ancestorsOf(part)]));
-  return [...rows, ...[element, ...ancestorsOf(element)].flatMap((own) => othersBeside(own, holders))];
-}
-
-/**
- * Sections that are of a kind with its own, and the titles of other rows: where one stands above the first row, each holds
- * until the next of its kind. What is of a kind with the rows is no title, except in a table.
- */
-function othersBeside(own: Element, holders: Set<Element>): Element[] {
-  const siblings = [...(own.parentElement?.children ?? [])];
-  const rows = siblings.filter((it) => it === own || holders.has(it));
-  const isOfOwnKind = (it: Element) => kindOf(it) === kindOf(own);
-  const titles: Element[][] = [[]];
-  for (const it of siblings) {
-    if (rows[titles.length - 1] === it) titles.push([]);
-    else if (it.localName === "tr" || !isOfOwnKind(it)) titles.at(-1)?.push(it);
-  }
-  const above = titles.slice(0, rows.indexOf(own) + 1);
-  const holding = new Map(above.flatMap((all, place) => all.map((title) => [kindOf(title), place])));
-  const kinds = new Set(titles[0]?.map(kindOf));
-  // Below the last row stands what belongs to all of them.
-  const others = titles
-    .slice(0, -1)
-    .flatMap((all, place) => all.filter((it) => kinds.has(kindOf(it)) && holding.get(kindOf(it)) !== place));
-  return [...rows.filter((it) => it !== own && isOfOwnKind(it)), ...others];
-}
-
-const kindOf = ({ localName, className }: Element) => `${localName} ${className}`;
-
 /** Of those that have namesakes among all. */
 export function rowsOf(elements: Element[], all: Element[], reading: PageReading): Map<Element, Row> {
   const wanted = new Set(elements);
@@ -86,11 +55,10 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
   const rows = namesakes.map((element) => {
     const part = [element, ...ancestorsOf(element)].findLast((it) => counts.get(it) === 1) ?? element;
     const { place, from, to } = spanOf(part);
-    const own = texts.slice(from, to);
-    const content = JSON.stringify(own.map(([where, text]) => [where.slice(place.length), text]));
-    return { element, part, place, texts: own.map(([where]) => where), content };
+    const own = texts.slice(from, to).map(([where]) => where);
+    return { element, part, place, texts: own };
   });
-  const times = Map.groupBy(rows, ({ content }) => content);
+  const said = wordsApartFrom(namesakes, reading);
 
   /** In its parent, apart from what holds any of them: what stands before each of these, and at last after them. */
   function textsBeside(part: Element, parent: Element): { before: Texts[]; after: Texts[] } {
@@ -107,14 +75,16 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     return { before, after: [...found, texts.slice(from, spanOf(parent).to)] };
   }
 
-  return rows.flatMap(({ element, part, place, content }): [Element, Row][] => {
+  return rows.flatMap(({ element, part, place }): [Element, Row][] => {
     if (!wanted.has(element)) return [];
     const path = [part, ...ancestorsOf(part)].filter((it) => document.body.contains(it));
     const beside = path.slice(1).map((parent, index) => textsBeside(path[index] ?? part, parent));
     const levels = beside.map(({ before, after }) => [...before, ...after].flat());
     const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
     const words = wordsBeside(element, part, reading);
-    const told = times.get(content)?.length === 1 ? words : [words, titles].filter(Boolean).join(" · ");
+    // One that is done, and has no such button any more, may say the same.
+    const isAlone = said.split(words).length <= 2;
+    const told = isAlone ? words : [words, titles].filter(Boolean).join(" · ");
     const around = levels.flat().map(([where]) => where);
     const above = levels.filter((_, index) => counts.get(path[index] ?? part) === namesakes.length);
     const aboveAll = above.flat().map(([where]) => where);
