@@ -45,11 +45,16 @@ test("half a message outlives what is done beside it, and whoever uses a control
       for (const key of ["ArrowDown", "ArrowUp", "Enter", "Enter"]) await page.press(key);
     },
     "a copy of all that was answered": async () => {
-      await page.click(`${THREAD} p`);
+      await page.drag(`${THREAD} p`, `${ASSISTANT} header`);
       await page.press("Control+a");
       const wordsOf = (text: string | null) => text?.match(/\S+/g);
       const selected = await page.evaluate(() => String(getSelection()));
       expect(wordsOf(selected)).toEqual(wordsOf(await textOf(page, THREAD)));
+      for (const key of ["Backspace", "f"]) await page.press(key);
+    },
+    "a look at the answer": async () => {
+      await page.click(`${THREAD} p`);
+      for (const key of ["Backspace", "f"]) await page.press(key);
     },
     "the open session": () => page.click(sessionRow("compact lamps")),
     "a new name that the agent's end interrupts": async () => {

@@ -10,6 +10,8 @@ const WITHOUT_USE = ":disabled, [hidden] *, [data-closed], [data-closed] *";
 /** They lie over the page, and remember what had the focus before. */
 const OPENED = "[data-base-ui-portal], [data-opened]";
 
+const DELETES = /^(Backspace|Delete)$/;
+
 /** What has the focus, and all around it: from a popup, the way leads on to what opened it. */
 let trail: Element[] = [];
 const openers = new WeakMap<Element, Element[]>();
@@ -93,9 +95,10 @@ function settleNow(): void {
   settle?.();
 }
 
-/** Whoever clicks beside all controls has left this one by their own will, maybe to copy a text. */
+/** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
 function settleFocus(): void {
-  if (isFocusLost() ? !isThere(trail[0]) : isCovered(document.activeElement)) goOnFrom(trail);
+  const isSelecting = isThere(trail[0]) && getSelection()?.type === "Range";
+  if (isFocusLost() ? !isSelecting : isCovered(document.activeElement)) goOnFrom(trail);
 }
 
 function isThere(element: Element | undefined): boolean {
@@ -143,7 +146,8 @@ function noteFocus({ target }: FocusEvent): void {
 }
 
 function noteLoss({ relatedTarget }: FocusEvent): void {
-  if (!relatedTarget) queueMicrotask(settleFocus);
+  // A press in a text may begin a selection: the click that ends it tells.
+  if (!relatedTarget) queueMicrotask(() => isThere(trail[0]) || settleFocus());
 }
 
 function notePointer(): void {
@@ -190,10 +194,11 @@ function leaveMenuToWrite(event: KeyboardEvent): void {
   goOnFrom(used);
 }
 
-/** Beside a text that was left by a click, the keys are for reading and copying. Whatever writes is still for that text. */
+/** While something beside a text is selected, the keys are for reading and copying. What writes is still for that text. */
 function goOnInLeftText(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey } = event;
-  const isWriting = ctrlKey || metaKey || altKey ? key.toLowerCase() === "v" : writes(event) || key === "Enter";
+  const isWriting =
+    ctrlKey || metaKey || altKey ? key.toLowerCase() === "v" : writes(event) || key === "Enter" || DELETES.test(key);
   if (isWriting && isFocusLost() && trail[0]?.matches(TEXTS)) takesFocus(trail[0]);
 }
 
@@ -211,7 +216,7 @@ function noteKey(event: KeyboardEvent): void {
   // Escape is for whatever is open, wherever the focus is.
   if (document.activeElement !== focused && key !== "Escape") {
     event.stopImmediatePropagation();
-    if (key.length > 1) event.preventDefault();
+    if (key.length > 1 && !DELETES.test(key)) event.preventDefault();
   }
   // The second press of a double one, or a key held down, was meant for what has just closed, and would send the text.
   if (key === unwantedKey && (key === "Enter" || key === " ")) {
