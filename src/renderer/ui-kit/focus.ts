@@ -10,8 +10,6 @@ const WITHOUT_USE = ":disabled, [hidden] *, [data-closed], [data-closed] *";
 /** They lie over the page, and remember what had the focus before. */
 const OPENED = "[data-base-ui-portal], [data-opened]";
 
-const DELETES = /^(Backspace|Delete)$/;
-
 /** What has the focus, and all around it: from a popup, the way leads on to what opened it. */
 let trail: Element[] = [];
 const openers = new WeakMap<Element, Element[]>();
@@ -39,6 +37,7 @@ export function followFocus(): () => void {
   document.addEventListener("focusout", noteLoss, listening);
   document.addEventListener("pointerdown", notePointer, listening);
   document.addEventListener("mousedown", stayInText, listening);
+  document.addEventListener("pointerup", noteSelection, listening);
   document.addEventListener("click", noteClick, listening);
   document.addEventListener("keydown", noteKey, listening);
   return () => {
@@ -95,14 +94,8 @@ function settleNow(): void {
   settle?.();
 }
 
-/** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
 function settleFocus(): void {
-  const isSelecting = isThere(trail[0]) && getSelection()?.type === "Range";
-  if (isFocusLost() ? !isSelecting : isCovered(document.activeElement)) goOnFrom(trail);
-}
-
-function isThere(element: Element | undefined): boolean {
-  return Boolean(element?.isConnected && element.checkVisibility() && !element.matches(`[inert] *, ${WITHOUT_USE}`));
+  if (isFocusLost() || isCovered(document.activeElement)) goOnFrom(trail);
 }
 
 function goOnFrom(used: Element[]): void {
@@ -145,9 +138,13 @@ function noteFocus({ target }: FocusEvent): void {
   trail = trailOf(target);
 }
 
-function noteLoss({ relatedTarget }: FocusEvent): void {
-  // A press in a text may begin a selection: the click that ends it tells.
-  if (!relatedTarget) queueMicrotask(() => isThere(trail[0]) || settleFocus());
+/** Whoever clicks beside all controls has left this one by their own will. */
+function noteLoss({ target, relatedTarget }: FocusEvent): void {
+  if (relatedTarget || !(target instanceof HTMLElement)) return;
+  queueMicrotask(() => {
+    const isThere = target.isConnected && target.checkVisibility() && !target.matches(`[inert] *, ${WITHOUT_USE}`);
+    if (!isThere) settleFocus();
+  });
 }
 
 function notePointer(): void {
@@ -160,6 +157,11 @@ function notePointer(): void {
 function stayInText(press: MouseEvent): void {
   const isOnControl = press.target instanceof Element && press.target.closest(CONTROLS);
   if (isOnControl && isRepeatedClick(press) && document.activeElement?.matches(TEXTS)) press.preventDefault();
+}
+
+/** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
+function noteSelection(): void {
+  if (isFocusLost() && getSelection()?.type === "Range") trail = [document.body];
 }
 
 /** By keyboard, whoever uses a control stays there. Its pointer leaves the keys free for writing. */
@@ -194,14 +196,6 @@ function leaveMenuToWrite(event: KeyboardEvent): void {
   goOnFrom(used);
 }
 
-/** While something beside a text is selected, the keys are for reading and copying. What writes is still for that text. */
-function goOnInLeftText(event: KeyboardEvent): void {
-  const { key, ctrlKey, metaKey, altKey } = event;
-  const isWriting =
-    ctrlKey || metaKey || altKey ? key.toLowerCase() === "v" : writes(event) || key === "Enter" || DELETES.test(key);
-  if (isWriting && isFocusLost() && trail[0]?.matches(TEXTS)) takesFocus(trail[0]);
-}
-
 /** Also a key that an input method takes, as for Chinese. */
 const writes = (event: KeyboardEvent) => event.key.length === 1 || isComposingKey({ nativeEvent: event });
 
@@ -210,13 +204,12 @@ function noteKey(event: KeyboardEvent): void {
   const focused = document.activeElement;
   if (key === "Tab") isByPointer = false;
   leaveMenuToWrite(event);
-  goOnInLeftText(event);
   // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
   settleNow();
   // Escape is for whatever is open, wherever the focus is.
   if (document.activeElement !== focused && key !== "Escape") {
     event.stopImmediatePropagation();
-    if (key.length > 1 && !DELETES.test(key)) event.preventDefault();
+    if (key.length > 1) event.preventDefault();
   }
   // The second press of a double one, or a key held down, was meant for what has just closed, and would send the text.
   if (key === unwantedKey && (key === "Enter" || key === " ")) {
