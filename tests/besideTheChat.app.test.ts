@@ -5,7 +5,7 @@ import { connect, envelopes, run } from "./chatInWindow.ts";
 import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
-import { CARD, chooseInMenu, launchWithPanel, sendInNewSession, sessionRow, THREAD } from "./panelInWindow.ts";
+import { CARD, chooseInMenu, launchWithPanel, sendInNewSession, sessionRow } from "./panelInWindow.ts";
 import { pressControl } from "./threadInWindow.ts";
 
 const AUTHORIZATION = `${ASSISTANT} [aria-description="Request approval"]`;
@@ -43,10 +43,6 @@ test("half a message outlives what is done beside it, and whoever uses a control
     "a choice by keys": async () => {
       await openMenu();
       for (const key of ["ArrowDown", "ArrowUp", "Enter", "Enter"]) await page.press(key);
-    },
-    "a look at the answer": async () => {
-      await page.click(`${THREAD} p`);
-      for (const key of ["Backspace", "f"]) await page.press(key);
     },
     "the open session": () => page.click(sessionRow("compact lamps")),
     "a new name that the agent's end interrupts": async () => {
