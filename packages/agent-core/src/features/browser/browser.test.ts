@@ -105,6 +105,8 @@ test("browse opens the page, waits for it, quotes it and keeps its picture, all 
     target: { kind: "direct", sessionId },
     params: { url: "https://shop.example" },
   });
+  // What a page goes on fetching holds up one look at most.
+  expect(heard.all.slice(2, 5)).toMatchObject([false, true, true].map((isLook) => ({ params: { isLook } })));
   const { screenshotPath } = outputs()[2].data;
   expect(dirname(screenshotPath)).toBe(join(companyFolderIn(home), "sessions", sessionId));
   expect(readFileSync(screenshotPath, "utf8")).toBe("a picture");

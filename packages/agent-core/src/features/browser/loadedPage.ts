@@ -31,7 +31,8 @@ export async function loadedPage(ask: AskBrowser, say: Wording, openedUrl = BLAN
   if (openedUrl === BLANK) return { url: BLANK };
   let unfinished: { url: string; stillLoading: true } | undefined;
   for (let round = 0; round < ROUNDS; round++) {
-    const answer = await ask(BROWSER_TOOLS.EVALUATE, { expression: AFTER_LOAD }).catch((error) => {
+    // Only the first waits for what the page fetches: one that never ends would keep each round waiting.
+    const answer = await ask(BROWSER_TOOLS.EVALUATE, { expression: AFTER_LOAD, isLook: round > 0 }).catch((error) => {
       if (!(error instanceof BrowserCallError && BUSY_PAGE_CODE.test(error.code))) throw error;
     });
     const page = check(PageState, answer);
