@@ -25,7 +25,11 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
   const tooLong = isTooLong(draft);
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    if (isOnlyAnswer && isFocusFreeFor("chat") && !isMessageHalfWritten()) field.current?.focus();
+    const { current } = field;
+    if (!current || !isOnlyAnswer || !isFocusFreeFor("chat") || isMessageHalfWritten()) return;
+    current.focus();
+    // Half an answer may stand there already.
+    current.setSelectionRange(current.value.length, current.value.length);
   }, [isOnlyAnswer]);
 
   function open() {

@@ -66,8 +66,15 @@ describe("questions", () => {
   });
 
   test("a question without options has its field open, and what is typed next goes there", async () => {
-    const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);
-    await userEvent.keyboard("By Friday");
+    const question = [makeQuestionCard({ id: "free", options: [] })];
+    const { leave } = showWaiting(question);
+    await userEvent.keyboard("By ");
+    // After a look at another session, it goes on at its end.
+    leave();
+    const { onSubmit } = showWaiting(question);
+    const { selectionStart } = screen.getByRole<HTMLTextAreaElement>("textbox");
+    expect(selectionStart).toBe(3);
+    await userEvent.keyboard("Friday");
     await userEvent.tab();
     await click(/^Confirm/);
     expect(onSubmit.mock.lastCall?.slice(0, 2)).toEqual([
