@@ -201,8 +201,7 @@ export class Sight {
     const { row } = this.last.wanted.seen;
     const { element, changes, reading } = this.last.found;
     const part = row.place === WHOLE_PAGE ? sectionOf(element, reading) : row.part;
-    // Where other rows say the same, it takes their titles to tell it.
-    const beside = [wordsBeside(element, part, reading), row.told === row.words ? "" : row.titles];
+    const beside = [wordsBeside(element, part, reading), row.titles];
     const changing = changes.flatMap((change) => (isSpoken(change.place) && change.now) || []).slice(0, MOST_TOLD);
     return {
       name: toldNameOf(element),
