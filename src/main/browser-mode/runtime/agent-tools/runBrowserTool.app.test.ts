@@ -715,6 +715,16 @@ test("a look waits for what the page fetches because of a click or a searched te
   expect(await ask("browser_get_text")).toContain("of tea");
 });
 
+test("what a page saves a moment after a text is saved before the agent goes on to the next page", async () => {
+  const { ask } = await onForm(`<input oninput="setTimeout(() => fetch('saved'), 500)">`);
+  const saved = vi.fn((_request, response) => void response.end());
+  sites.serve("https://shop.test/saved", saved);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "31.10" });
+  await ask("browser_navigate", { url: sites.serve("https://shop.test/mugs", "<p>Mugs") });
+  expect(saved).toHaveBeenCalled();
+});
+
 test("a look waits for figures that a page asks for only once it has drawn itself in steps", async () => {
   sites.serve("https://shop.test/sales", (_request, response) => void setTimeout(() => response.end("$12"), 300));
   const { ask } = await onForm(`<p id="shown">$0</p><script type="module">
