@@ -21,7 +21,10 @@ test("half a message outlives what is done beside it, and whoever uses a control
   const { page } = app;
   await page.resize(1920, 900);
   for (const name of ["lamps", "hoses", "pumps"]) await run(app, chatRequest(`compact ${name}`));
-  await run(app, chatRequest("cron 0 0 29 2 * compact"));
+  const task = "cron 0 0 29 2 * compact";
+  await run(app, chatRequest(task));
+  // Each new row moves those below it, and a click meanwhile opens another session.
+  await page.waitFor(sessionRow(task));
   const openMenu = async () => {
     await page.click(AUTHORIZATION);
     await page.waitFor("[role=menuitem][data-highlighted], [role=menu]:focus-within");

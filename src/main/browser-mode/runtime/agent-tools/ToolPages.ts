@@ -55,10 +55,9 @@ export class ToolPages {
     return { pageId, url, title };
   }
 
-  /** What was just typed or pressed there may still be on its way to the shop. The next look waits for what the page then fetches. */
-  async navigate(pageId: string, url: string): Promise<"page" | "download"> {
+  /** The next look waits for what the page then fetches. */
+  navigate(pageId: string, url: string): Promise<"page" | "download"> {
     const { browser } = this.parts;
-    await browser.requests.settled(pageId);
     return browser.requests.follow(pageId, 0, () => browser.navigate(pageId, url));
   }
 

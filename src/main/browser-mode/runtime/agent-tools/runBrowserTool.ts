@@ -133,11 +133,14 @@ function clicking(work: (pageId: string, scope: ToolScope) => Promise<unknown>):
 }
 
 const TOOLS: Record<string, ToolWork> = {
-  async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, rule, params }) {
+  async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, rule, params, signal }) {
     const { pageId } = await pages.currentPage();
     const url = rule.openable(params.requiredString("url"));
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
+    // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
+    await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
+    throwIfCancelled(signal);
     if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
     const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url));
     if (reached === "download") return { isDownload: true };

@@ -237,7 +237,7 @@ export class Sight {
     return hasMoved(this.last.wanted, reading) || this.hasGoneOn(reading);
   }
 
-  /** Whether what the agent has named no longer stands beside what was found. */
+  /** Whether what the agent has named no longer stands beside what was found. Notes what else has changed there by then. */
   hasGoneOn(reading?: PageReading): boolean {
     const now = this.last && this.beside ? this.look(this.last.wanted, reading) : undefined;
     if (!this.last || !now) return false;
