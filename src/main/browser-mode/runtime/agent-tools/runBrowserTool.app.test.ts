@@ -857,7 +857,7 @@ test("a list that draws new orders into its rows is no clock, but the stock in a
   // On a busy machine the stock may seem to have come to its end, which costs one more look.
   const pressed = async () => {
     await ask("browser_snapshot");
-    await ask("browser_click", { elementIndex: 2 }).catch(() => {});
+    await ask("browser_click", { elementIndex: 2, beside: "Order 15" }).catch(() => {});
     return evaluate("did");
   };
   await expect.poll(pressed).toEqual([15]);
