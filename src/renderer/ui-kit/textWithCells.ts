@@ -9,7 +9,9 @@ const LINE = "\0";
  * do, on a line of its own, and leave out an empty one: nobody could tell a price from a refund any more. The HTML only
  * tells where the cells are. If it says anything else, the text stays as it is.
  */
-export function textWithCells(text: string, html: string): string {
+export function textWithCells(copied: string, html: string): string {
+  // Word's line break within a paragraph.
+  const text = copied.replaceAll("\v", "\n");
   const { body } = new DOMParser().parseFromString(html, "text/html");
   const bareCells = Array.from(body.children).filter((child) => child.matches(CELLS));
   if (bareCells[0]) {

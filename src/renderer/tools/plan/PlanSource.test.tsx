@@ -147,9 +147,32 @@ test.each([
   ["", " 5\tmugs", "5\tmugs"],
   ["<div><span>Cup</span><span>1</span><span>5.00</span></div>", "Cup\n1\n5.00", "Cup\n\n1\n\n5.00"],
   ["<table><tr><td rowspan=2>#1<td>12<td><tr><td><td>5</table>", "#1\t12\t\n\t5", "```\n#1\t12\t\n\t\t5\n```"],
+  // Mails place their texts by tables in tables.
+  [
+    "<table><tr><td>Order #1<table><tr><td>Mug<td>5</table></table>",
+    "Order #1\nMug\t5",
+    "| |\n| -------- |\n| Order #1 |\n\n| | |\n| --- | --- |\n| Mug | 5 |",
+  ],
+  ["", "Mug\v5.00", "Mug\n\n5.00"],
 ])("a page pasted into a plan keeps its form only where that says the same: %s", (html, text, markdown) => {
   const { editor, written } = open("");
   const getData = (format: string) => ({ "text/html": html, "text/plain": text })[format] ?? "";
   fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
   expect(written()).toBe(markdown);
+});
+
+test("a copied cell goes into the text, a row into the table's cells, and what is typed then stands behind it", () => {
+  const { editor, typeBehind, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
+  const paste = (...cells: string[]) => {
+    const html = `<table><tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr></table>`;
+    const getData = (format: string) => (format === "text/html" ? html : cells.join("\t"));
+    fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
+  };
+  typeBehind("Mug", " at ");
+  paste("5.00");
+  expect(written()).toContain("| Mug at 5.00 | 9 |");
+  typeBehind("Cup", "s");
+  paste("Bag", "2.00");
+  editor.view.dispatch(editor.state.tr.insertText(" net"));
+  expect(written()).toContain("| Bag | 2.00 net |");
 });

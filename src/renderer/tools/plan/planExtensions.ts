@@ -1,9 +1,11 @@
 import { Extension, type Extensions, Mark, Node } from "@tiptap/core";
 import { OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
-import { renderTableToMarkdown, Table, TableKit } from "@tiptap/extension-table";
+import { renderTableToMarkdown, Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import { Markdown } from "@tiptap/markdown";
+import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, Slice } from "@tiptap/pm/model";
-import { Plugin } from "@tiptap/pm/state";
+import { Plugin, Selection } from "@tiptap/pm/state";
+import { handlePaste as fillCells } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
 import { PastedText } from "../../ui-kit/PastedText.ts";
@@ -16,8 +18,10 @@ export function planExtensions(): Extensions {
     NumberedList,
     Link,
     Picture,
-    TableKit.configure({ table: false }),
     PlainTable.configure({ resizable: true }),
+    TableRow,
+    // Markdown has no other blocks in a cell: the orders in a mail's tables of tables would get lost.
+    ...[TableHeader, TableCell].map((cell) => cell.extend({ content: "paragraph+" })),
     TaskList,
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
@@ -43,7 +47,9 @@ const heldOf = (text: string) =>
 /** Nor does it keep a tab before a line: the refund in a row without an order would move under the price. */
 const PastedLines = Extension.create({
   name: "pastedLines",
-  addProseMirrorPlugins: () => [new Plugin({ props: { clipboardTextParser: readLines } })],
+  addProseMirrorPlugins: () => [
+    new Plugin({ props: { clipboardTextParser: readLines, transformPasted: withoutOnlyCell, handlePaste: fillTable } }),
+  ],
 });
 
 const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlain, { state: { schema } }) => {
@@ -52,6 +58,22 @@ const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlai
   if (lines.length > 1 && /^ |\t/m.test(text))
     return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
   return Slice.maxOpen(Fragment.from(lines.map((line) => schema.node("paragraph", null, schema.text(line)))));
+};
+
+/** A single cell, such as a price, is its text. As a table it would cut a sentence in two, and replace a whole cell. */
+const withoutOnlyCell: EditorProps["transformPasted"] = (slice) => {
+  let { content } = slice;
+  while (content.childCount === 1 && content.firstChild?.type.spec.tableRole) content = content.firstChild.content;
+  return content === slice.content || content.firstChild?.type.spec.tableRole ? slice : Slice.maxOpen(content);
+};
+
+/** The cells that were filled stay selected, so the next letter would take the place of a price. */
+const fillTable: EditorProps["handlePaste"] = (view, event, slice) => {
+  view.dispatch(closeHistory(view.state.tr));
+  if (!fillCells(view, event, slice)) return false;
+  const { doc, selection, tr } = view.state;
+  view.dispatch(closeHistory(tr).setSelection(Selection.near(doc.resolve(selection.to), -1)));
+  return true;
 };
 
 /** Unlike the usual one it keeps a picture that stands alone, and its text never turns into a list or a heading. */

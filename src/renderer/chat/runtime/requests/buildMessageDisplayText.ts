@@ -1,4 +1,5 @@
 import type { ChatReference } from "@korvane/protocol";
+import { trimMessage } from "../../trimMessage.ts";
 import type { ChatSendPayload, ComposerContentPart } from "./ChatSendPayload.ts";
 
 /** The text of the user's message until the agent's own copy has come. Never empty. */
@@ -6,8 +7,8 @@ export function buildMessageDisplayText(payload: ChatSendPayload): string {
   const { text, data, contentParts = [], requestedSkills = [], references = [] } = payload;
   const written = contentParts.map((part) => textOfPart(part, references)).join("");
   return (
-    written.trim() ||
-    text.trim() ||
+    trimMessage(written) ||
+    trimMessage(text) ||
     requestedSkills.map(({ skillId }) => `/${skillId}`).join(" ") ||
     references.map(({ title }) => title).join(" ") ||
     data.context?.files?.map(({ name }) => name).join(" ") ||

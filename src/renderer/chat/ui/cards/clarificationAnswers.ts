@@ -1,5 +1,6 @@
 import type { WaitingAnswer, WaitingCard } from "@korvane/protocol";
 import { z } from "@korvane/protocol";
+import { trimMessage } from "../../trimMessage.ts";
 
 /** What the user has done on one question so far. */
 const DraftAnswer = z.object({
@@ -56,7 +57,7 @@ export function withFreeText(
 export function toWaitingAnswers(cards: readonly WaitingCard[], drafts: DraftAnswers): WaitingAnswer[] {
   return cards.map((card) => {
     const draft = draftOf(drafts, card);
-    const freeText = draft.freeText?.trim() || null;
+    const freeText = trimMessage(draft.freeText ?? "") || null;
     return {
       cardId: card.id,
       selectedOptionIds: hasAnswer(draft) ? draft.selectedOptionIds : null,

@@ -273,6 +273,13 @@ test("pasted cells stay text with their tabs, empty lines stay, and a picture is
   expect(payload().data.context).toEqual({ files: [{ name: "image.png", path: "/tmp/clip-1.png" }] });
 });
 
+test("a pasted table keeps its empty corner, without which each month would stand above another figure", async () => {
+  const { sent } = showComposer();
+  await paste({ text: "\tMay\tJune\nMug\t5\t7\n" });
+  await press("Enter");
+  expect(sent).toMatchObject([{ text: "\tMay\tJune\nMug\t5\t7" }]);
+});
+
 const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join("\n")}</tr>`;
 const gridRow = (...cells: string[]) =>
   `<div role="row">${cells.map((it) => `<div role="cell">${it}</div>`).join("")}</div>`;

@@ -1,6 +1,7 @@
 import type { BiDashboardReference, ChatReference, RequestedSkill } from "@korvane/protocol";
 import type { Node } from "@tiptap/pm/model";
 import type { ChatSendPayload, ComposerContentPart } from "../../../runtime/requests/ChatSendPayload.ts";
+import { trimMessage } from "../../../trimMessage.ts";
 import type { FileReferenceItem } from "../pickers/fileReferences.ts";
 import { boardOf, type Chip, chipOf } from "./chips.ts";
 import { isHandedIn } from "./HandedIn.ts";
@@ -80,7 +81,7 @@ export function readMessage(document: Node): WrittenMessage {
   closeRun();
 
   return {
-    text: text.trim(),
+    text: trimMessage(text),
     handedIn,
     contentParts,
     ...(references.length > 0 && { references }),

@@ -8,6 +8,7 @@ import { cn } from "../../../../ui-kit/cn.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
 import type { UiMessage } from "../../../runtime/messages/UiMessage.ts";
 import type { ChatSendPayload } from "../../../runtime/requests/ChatSendPayload.ts";
+import { trimMessage } from "../../../trimMessage.ts";
 import { BiReferenceCard } from "../../chips/BiReferenceCard.tsx";
 import { FileChip } from "../../chips/FileChip.tsx";
 import { SkillChip } from "../../chips/SkillChip.tsx";
@@ -69,7 +70,7 @@ export function UserMessageBubble({ message, payload, failed = false, onRetry }:
             <ArrowClockwiseIcon aria-hidden size={16} />
           </IconButton>
         ) : (
-          hasBubble && <CopyMessageButton text={textsOf(message).join("").trim()} />
+          hasBubble && <CopyMessageButton text={trimMessage(textsOf(message).join(""))} />
         )}
       </div>
     </div>

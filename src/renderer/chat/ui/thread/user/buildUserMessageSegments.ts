@@ -1,6 +1,7 @@
 import type { BiDashboardReference } from "@korvane/protocol";
 import type { UiMessage, UiMessagePart } from "../../../runtime/messages/UiMessage.ts";
 import type { ChatSendPayload, ComposerContentPart } from "../../../runtime/requests/ChatSendPayload.ts";
+import { trimMessage } from "../../../trimMessage.ts";
 import { textsOf } from "../layout/messageParts.ts";
 
 export type UserMessageSegment =
@@ -29,7 +30,7 @@ export function buildUserMessageSegments(
     .sort((a, b) => positionOf(a) - positionOf(b));
 
   const segments: UserMessageSegment[] = [];
-  let rest = markers.length > 0 ? text : (payload?.text ?? text).trim();
+  let rest = markers.length > 0 ? text : trimMessage(payload?.text ?? text);
   for (const { words, segment } of markers) {
     const at = rest.indexOf(words);
     if (at > 0) segments.push({ type: "text", content: rest.slice(0, at) });
