@@ -142,7 +142,16 @@ test.each([
     "Stock\r\n1.\tMug\r\n",
     "## Stock\n\n1.\u00a0\u00a0\u00a0 **Mug**",
   ],
-  ["<table><tr><td>Mug<td>12.90</table>", "Mug\t 12.90 \r\n", "| | |\n| --- | ----- |\n| Mug | 12.90 |"],
+  [
+    "<table><tr><td>Mug<td> $<span>&nbsp;&nbsp; </span>9.90 </table>",
+    "Mug\t $ 9.90 \r\n",
+    "| | |\n| --- | ------ |\n| Mug | $ 9.90 |",
+  ],
+  [
+    "<ol start=2><li>Mug <s>12</s> 9<ul><li>blue</ul><li>Cup</ol>",
+    "2.\tMug 12 9\n    • blue\n3.\tCup\n",
+    "2. Mug ~~12~~ 9\n   - blue\n3. Cup",
+  ],
   ["", "Paid\tRefund\n\t5", "```\nPaid\tRefund\n\t5\n```"],
   ["", " 5\tmugs", "5\tmugs"],
   ["<div><span>Cup</span><span>1</span><span>5.00</span></div>", "Cup\n1\n5.00", "Cup\n\n1\n\n5.00"],

@@ -33,13 +33,15 @@ export function planExtensions(): Extensions {
 
 /**
  * Without empty lines and the spaces around the others, which Markdown doesn't keep. In HTML a tab may be several spaces, and
- * the amounts of spreadsheets have some beside theirs.
+ * so may the one within an amount. The marks of a list stand in the text of Word and LibreOffice only: HTML draws them.
  */
 const heldOf = (text: string) =>
   text
     .replace(/\u00a0/g, " ")
     .replace(/^ +| +$/gm, "")
-    .replace(/ *\t *| {2,}/g, "\t")
+    .replace(/ +/g, " ")
+    .replace(/ ?\t ?/g, " ")
+    .replace(/^([^\d\s]|\w{1,3}[.)]) /gm, "")
     .split("\n")
     .filter(Boolean)
     .join("\n");
