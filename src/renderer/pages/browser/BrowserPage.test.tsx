@@ -127,6 +127,7 @@ test("a launch by the agent takes no letter of a message that is being written b
 
 test.each([
   ["listen EADDRINUSE", "Failed to start the local proxy."],
+  ["kernelManager.ensureReady failed: ENOSPC: no room for the kernel", "The disk is full."],
   [" 代理启动失败 ", "代理启动失败"],
 ])("a launch that fails with %j says where, under its own name, and can be retried", async (message, shown) => {
   const { tell, bridge } = await showPage();

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { retryTransientFileOp } from "@korvane/files";
+import { findStorageTrouble, retryTransientFileOp } from "@korvane/files";
 import { KernelNotInstalledError } from "./KernelNotInstalledError.ts";
 import { findBinaryInDir, getKernelPlatformKey } from "./kernelLayout.ts";
 import { readMarker } from "./readMarker.ts";
@@ -71,9 +71,11 @@ export class KernelFolder {
       writeFileSync(join(this.platformDir(), SOURCE_MARKER), source);
       return { binaryPath: this.requireBinaryIn(versionDir), version, source };
     } catch (error) {
+      // Asked before the removal makes room again: whatever unpacks may not tell why it failed.
+      const isDiskFull = findStorageTrouble(stagingDir) === "disk-full";
       // What stays is removed at the next start.
       await removeFolder(stagingDir).catch(() => {});
-      throw error;
+      throw isDiskFull ? new Error("ENOSPC: no room for the kernel", { cause: error }) : error;
     }
   }
 

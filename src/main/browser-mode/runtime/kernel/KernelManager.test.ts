@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
+import { findStorageTrouble } from "@korvane/files";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
 import type { KernelManagerOptions } from "./KernelManager.ts";
@@ -10,6 +11,7 @@ import { findBinaryInDir } from "./kernelLayout.ts";
 import { createTestKernelManager } from "./kernelManager.fixture.ts";
 
 vi.mock("node:fs/promises", { spy: true });
+vi.mock("@korvane/files", { spy: true });
 
 const KEY = `${process.platform}-${process.arch}`;
 
@@ -85,6 +87,13 @@ describe("a development build", () => {
     expect([versions(), readdirSync(join(kernelDir, ".tmp"))]).toEqual([["old"], []]);
     await kernelManager.ensureReady();
     expect(versions()).toEqual([wanted]);
+  });
+
+  test("says so when the disk has no room for the unpacked kernel", async () => {
+    const { kernelManager, services } = await setUp();
+    services.addFault({ path: "*.tar.gz", cut: true, times: 1 });
+    vi.mocked(findStorageTrouble).mockReturnValueOnce("disk-full");
+    await expect(kernelManager.ensureReady()).rejects.toThrow("ENOSPC");
   });
 
   test.each([

@@ -5,7 +5,7 @@ export const ROW_HEIGHT = 28;
 export const COLUMN_WIDTH = 160;
 const ROWS_AROUND = 24;
 const COLUMNS_AROUND = 2;
-/** Browsers draw nothing taller than 33.5 million pixels. */
+/** Browsers draw nothing taller than 33.5 million pixels, and count those of the screen. */
 const MOST_ROWS = 1_000_000;
 
 export interface GridWindow {
@@ -28,7 +28,8 @@ interface ScrollBox {
   clientHeight: number;
 }
 
-export const heightOf = ({ rows }: SpreadsheetSheetInfo) => Math.min(rows, MOST_ROWS) * ROW_HEIGHT;
+export const heightOf = ({ rows }: SpreadsheetSheetInfo) =>
+  Math.min(rows, Math.floor(MOST_ROWS / (globalThis.devicePixelRatio || 1))) * ROW_HEIGHT;
 
 /** How far to scroll for a row to be the first in view. */
 export function scrollTopOf(

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { cellAddress } from "./cellAddress.ts";
 import { gridWindowOf, heightOf, rangeAround, renderedPart, scrollTopOf } from "./gridWindow.ts";
 import { RangeRequests } from "./RangeRequests.ts";
@@ -47,11 +47,19 @@ test("a merged area larger than the window is drawn as far as the window reaches
   expect(renderedPart(area, window.rendered)).toEqual({ top: 76, left: 3, rows: 24, columns: 8 });
 });
 
-test("every row of a sheet that is taller than browsers draw can be reached, and found again", () => {
-  const sheet = { name: "Log", rows: 1_300_001, columns: 3 };
-  const box = { scrollTop: heightOf(sheet) - 560, scrollLeft: 0, clientWidth: 640, clientHeight: 560 };
-  expect(heightOf(sheet)).toBeLessThan(33_500_000);
-  expect(gridWindowOf(box, sheet)).toMatchObject({ firstRow: 1_299_981, rendered: { rowEnd: 1_300_000 } });
-  for (const row of [0, 700_000, 1_299_000])
-    expect(gridWindowOf({ ...box, scrollTop: scrollTopOf(row, box, sheet) }, sheet).firstRow - row).toBeCloseTo(0, -1);
-});
+test.each([1, 2])(
+  "at a scale of %i every row of a sheet taller than browsers draw can be reached, and found again",
+  (scale) => {
+    vi.stubGlobal("devicePixelRatio", scale);
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const sheet = { name: "Log", rows: 1_300_001, columns: 3 };
+    const box = { scrollTop: heightOf(sheet) - 560, scrollLeft: 0, clientWidth: 640, clientHeight: 560 };
+    expect(heightOf(sheet)).toBeLessThan(33_500_000 / scale);
+    expect(gridWindowOf(box, sheet)).toMatchObject({ firstRow: 1_299_981, rendered: { rowEnd: 1_300_000 } });
+    for (const row of [0, 700_000, 1_299_000])
+      expect(gridWindowOf({ ...box, scrollTop: scrollTopOf(row, box, sheet) }, sheet).firstRow - row).toBeCloseTo(
+        0,
+        -1,
+      );
+  },
+);
