@@ -118,7 +118,7 @@ test("the agent works the page and the element that it has seen, whatever the pe
 
   const print = () => model.call("bm_click", { elementIndex: 5 })();
   expect(await print()).toMatch(/opened the print preview.*don't repeat it/);
-  expect(await print()).toMatch(/nothing was done: the print preview is open/);
+  expect(await print()).toMatch(/nothing can be done here: the print preview is open/);
   expect(await model.call("bm_navigate", { url: `${SHOP}/next` })()).toContain('"ok":true');
   expect(await orders.evaluate(() => location.pathname)).toBe("/next");
   expect(await listings.evaluate(() => location.pathname)).toBe("/listings");

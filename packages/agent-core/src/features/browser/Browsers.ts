@@ -12,7 +12,6 @@ import {
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
-import { lookFirst } from "./lastSnapshot.ts";
 import { RunOverlay } from "./RunOverlay.ts";
 import { askIn, SharedBrowser } from "./SharedBrowser.ts";
 
@@ -64,7 +63,7 @@ export class Browsers {
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
-        if (needsSeenTab && !browser.tabOf(run)) throw new Error(lookFirst(say));
+        if (needsSeenTab && !browser.tabOf(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, ask);
         return await work(askIn(await browser.enterTab(run, ask), ask, say));
       } catch (cause) {

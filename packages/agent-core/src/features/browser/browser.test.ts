@@ -271,7 +271,8 @@ test("a script's card names the website that it will read, and no other page is 
   before.agent.kill();
   const after = await agentWithBrowser({ model, home: before.home });
   await after.window.answer(asked);
-  expect(after.outputs()).toMatchObject([{ ok: false, data: { error: "Look at this page with bm_snapshot first." } }]);
+  const error = expect.stringMatching(/the user has in front now.*bm_snapshot first/);
+  expect(after.outputs()).toMatchObject([{ ok: false, data: { error } }]);
 });
 
 test("the card of a click tells what changes all the time there, and no button's name ends its quotation", async () => {

@@ -168,6 +168,8 @@ test("selects, dates, times and numbers take the text as their value, or stay as
   }
   const values = `[changes, ...[...document.querySelectorAll("select, input")].map(({ value }) => value)]`;
   expect(await evaluate(values)).toEqual([4, "de", "2025-03-01", "09:30", "12.50"]);
+  const again = await ask("browser_type", { elementIndex: 3, text: "12.50" });
+  expect(again).toMatchObject({ note: expect.stringContaining("no change") });
 });
 
 test("a click or a text fails when the page has put something else in the place of what was seen", async () => {
@@ -189,6 +191,9 @@ test("a click or a text fails when the page has put something else in the place 
   await ask("browser_screenshot");
   await ask("browser_click_by_coordinates", { x: 20, y: 20, seenUrl: "https://shop.test/other" });
   expect(await evaluate("did.length")).toBe(1);
+  await evaluate("history.pushState(0, '', 'third')");
+  await ask("browser_snapshot");
+  await expect(ask("browser_click_by_coordinates", { x: 20, y: 20 })).rejects.toThrow("since the last picture");
 });
 
 test.each(["https://bank.test/", "bank.test", ""])(
@@ -1180,6 +1185,36 @@ test("a dialog ends the call with its text, and the later ones, until an address
   const [{ pageId }] = Object(await ask("browser_tabs"));
   await (await chromium.browser.dialogs.watch(pageId)).dismiss();
   expect(await evaluate("onbeforeunload = null, location.pathname")).toBe("/next");
+});
+
+test("a message that the page shows after a text is told before the next address opens, and not as something done", async () => {
+  const { ask, evaluate } = await onForm(`<title>Prices</title><input>`);
+  await ask("browser_snapshot");
+  for (const text of ["12", "13"]) {
+    await ask("browser_type", { elementIndex: 0, text });
+    await evaluate("void setTimeout(alert, 100, 'Not saved')");
+    if (text === "13") await pause(300);
+    const opened = ask("browser_navigate", { url: "https://shop.test/next" });
+    await expect(opened).rejects.toThrow(/nothing can be done here: .*Not saved/);
+    const [{ pageId, title }] = Object(await ask("browser_tabs"));
+    expect(title).toBe("Prices");
+    await (await chromium.browser.dialogs.watch(pageId)).dismiss();
+  }
+});
+
+test("a tab that waits for a message in one that it has opened tells which that is", async () => {
+  await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
+  sites.serve("https://shop.test/label", `<title>Label</title><script>setTimeout(alert, 300, "No paper")</script>`);
+  const { ask } = await onForm(`<button onclick="window.open('/label')">Label</button>`);
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const own = { ...DIRECT, pageId };
+  await ask("browser_snapshot", {}, own);
+  await ask("browser_click", { elementIndex: 0 }, own);
+  const told = () => ask("browser_get_text", {}, own).catch(String);
+  await expect.poll(told, { timeout: 30_000 }).toMatch(/another, "Label", in which .*"No paper"/);
+  const tabs: { pageId: string }[] = Object(await ask("browser_tabs"));
+  for (const tab of tabs.filter((it) => it.pageId !== pageId)) await ask("browser_close_tab", tab);
+  expect(await told()).toBe("Label");
 });
 
 test("opening a download succeeds, and leaves no tab behind", async () => {

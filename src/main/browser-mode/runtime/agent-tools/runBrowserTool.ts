@@ -9,7 +9,7 @@ import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devt
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { ToolParams } from "./ToolParams.ts";
-import { unlessDialogOpens } from "./unlessDialogOpens.ts";
+import { tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
 
 export interface BrowserToolCall {
@@ -80,7 +80,11 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   };
   const pages = new ToolPages({ browser, livePages: manager.pages, target, policeNewPage });
   const rule = new WebPageRule(manager.getBrowserServerPort());
-  return work({ ...call, manager, launcher, browser, pages, rule, params });
+  try {
+    return await work({ ...call, manager, launcher, browser, pages, rule, params });
+  } catch (error) {
+    return tellHoldUp(error, browser.dialogs, pageId);
+  }
 }
 
 type PageWork = (pageId: string, scope: ToolScope) => unknown;
@@ -104,14 +108,15 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     // Where the page is, it knows at any time.
     const asksPlace = scope.params.flag("isLook");
     // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
-    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
+    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope), { isAct: false });
     // The work itself tells of a dialog: nothing has been done yet.
-    else if (!asksPlace) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
+    else if (!asksPlace)
+      await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId), { isAct: false }).catch(() => {});
     throwIfCancelled(scope.signal);
-    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope));
+    const isAct = fetchesWithin !== undefined && !asksPlace;
+    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope), { isAct });
     const act = () => (presses ? browser.press(use) : use());
-    const isAct = fetchesWithin !== undefined && !asksPlace && !dialogs.open;
-    const result = await (isAct ? browser.requests.follow(pageId, fetchesWithin, act) : act());
+    const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, act) : act());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
@@ -137,12 +142,13 @@ const TOOLS: Record<string, ToolWork> = {
     const { pageId } = await pages.currentPage();
     const url = rule.openable(params.requiredString("url"));
     const dialogs = await browser.dialogs.watch(pageId);
-    if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
+    // One that the agent hasn't heard of may say that its last text wasn't saved.
+    if (dialogs.open?.isTold) await browser.keepInPlace(() => dialogs.dismiss());
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
-    await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
+    await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId), { isAct: false });
     throwIfCancelled(signal);
     if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
-    const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url));
+    const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url), { isAct: true });
     if (reached === "download") return { isDownload: true };
     browser.watch(pageId);
     return undefined;

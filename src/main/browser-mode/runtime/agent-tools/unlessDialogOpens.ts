@@ -1,20 +1,24 @@
-import type { DialogWatch, PageDialog } from "../devtools/pages/PageDialogs.ts";
+import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
+import { errorMessage } from "#shared/errorMessage.ts";
+import type { DialogWatch, PageDialog, PageDialogs } from "../devtools/pages/PageDialogs.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 
 const MAX_TOLD_LENGTH = 1000;
-const LEFT_TO_USER = "It waits for the user's answer; opening an address cancels it";
+const LEFT_TO_USER = "It waits for the user's answer; opening another address cancels it";
 
-/** Ends with the text of a dialog that is open or opens meanwhile. The answer is left to the person. */
-export async function unlessDialogOpens<Result>(watch: DialogWatch, work: () => Result): Promise<Awaited<Result>> {
-  if (watch.open) {
-    throw new BrowserToolError(
-      "TOOL_RUNTIME_ERROR",
-      `nothing was done: ${describe(watch.open)} is open. ${LEFT_TO_USER}`,
-    );
-  }
+/**
+ * Ends with the text of a dialog that is open or opens meanwhile. The answer is left to the person. Only an act can have
+ * led to it; any other work comes before one, or only looks.
+ */
+export async function unlessDialogOpens<Result>(
+  watch: DialogWatch,
+  work: () => Result,
+  { isAct }: { isAct: boolean },
+): Promise<Awaited<Result>> {
+  if (watch.open) throw failureBefore(watch.open);
   let stopListening = () => {};
   const opened = new Promise<never>((_resolve, reject) => {
-    stopListening = watch.openings.add((dialog) => reject(failureOf(dialog)));
+    stopListening = watch.openings.add((dialog) => reject(isAct ? failureOf(dialog) : failureBefore(dialog)));
   });
   try {
     return await Promise.race([work(), opened]);
@@ -23,7 +27,27 @@ export async function unlessDialogOpens<Result>(watch: DialogWatch, work: () => 
   }
 }
 
+/** Of a page that doesn't answer, the reason, if it is open in another tab. */
+export async function tellHoldUp(error: unknown, dialogs: PageDialogs, pageId = ""): Promise<never> {
+  const isSilent = browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT";
+  const beside = isSilent ? await dialogs.openBeside(pageId).catch(() => undefined) : undefined;
+  if (!beside) throw error;
+  const reason = `This tab waits for another, ${JSON.stringify(beside.title)}, in which ${describe(beside.dialog)} is open`;
+  const way = "The user can answer that; closing that tab cancels it";
+  throw new BrowserToolError("TOOL_RUNTIME_ERROR", `${errorMessage(error)}. ${reason}. ${way}`);
+}
+
+function failureBefore(dialog: PageDialog): BrowserToolError {
+  dialog.isTold = true;
+  // The address may have been opened before, so "nothing was done" would be wrong.
+  return new BrowserToolError(
+    "TOOL_RUNTIME_ERROR",
+    `nothing can be done here: ${describe(dialog)} is open. ${LEFT_TO_USER}`,
+  );
+}
+
 function failureOf(dialog: PageDialog): BrowserToolError {
+  dialog.isTold = true;
   if (dialog.type === "file")
     return new BrowserToolError("FILE_NEEDED", "this takes a file, which only the user can choose");
   // Tried again, it would happen twice.

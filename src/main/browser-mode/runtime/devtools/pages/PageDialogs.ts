@@ -1,14 +1,17 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { openRecord, z } from "@korvane/protocol";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { readRecord } from "../connection/cdpFields.ts";
+import { fieldsOf, readRecord, readRecords } from "../connection/cdpFields.ts";
 import { acquirePageSession } from "../targets/sessions.ts";
-import { isPrintPreview, PageTarget } from "../targets/targetInfo.ts";
+import { isPrintPreview, listTargets, PageTarget } from "../targets/targetInfo.ts";
 
 export interface PageDialog {
   /** "alert", "confirm", "prompt" or "beforeunload"; "print" for the print preview, "file" for the choice of a file. */
   type: string;
   message: string;
+  /** The agent has heard of it. */
+  isTold?: boolean;
 }
 
 export interface DialogWatch {
@@ -20,6 +23,12 @@ export interface DialogWatch {
   /** Meanwhile a page that wants a file opens no dialog in front of the person. It is only told. */
   refuseFiles<Result>(work: () => Promise<Result>): Promise<Result>;
 }
+
+const RelatedPage = openRecord({
+  ...PageTarget.shape,
+  openerId: z.string().optional(),
+  canAccessOpener: z.boolean().optional(),
+});
 
 /** A page may be slow to print what it was asked for. */
 const PRINT_DELAY_MS = 3000;
@@ -45,11 +54,32 @@ export class PageDialogs {
   }
 
   async watch(pageId: string): Promise<DialogWatch> {
-    const starting = this.byPage.get(pageId) ?? this.startWatch(pageId);
-    this.byPage.set(pageId, starting);
-    const watch = await starting;
+    const watch = await this.watchOnce(pageId);
     this.latest = { watch, askedAt: performance.now() };
     return watch;
+  }
+
+  /**
+   * What holds up this page though it is open in another: pages that can reach each other wait together. The browser
+   * doesn't say whose the print preview is.
+   */
+  async openBeside(pageId: string): Promise<{ title: string; dialog: PageDialog } | undefined> {
+    const pages = readRecords(RelatedPage, await listTargets(this.connection));
+    const own = pages.find(({ targetId }) => targetId === pageId);
+    const preview = pages.some(isPrintPreview) ? { type: "print", message: "" } : undefined;
+    for (const page of pages) {
+      const isOpened = page.canAccessOpener && page.openerId === pageId;
+      if (!isOpened && !(own?.canAccessOpener && own.openerId === page.targetId)) continue;
+      const dialog = (await this.byPage.get(page.targetId))?.open ?? preview;
+      if (dialog) return { title: page.title, dialog };
+    }
+    return undefined;
+  }
+
+  private watchOnce(pageId: string): Promise<DialogWatch> {
+    const starting = this.byPage.get(pageId) ?? this.startWatch(pageId);
+    this.byPage.set(pageId, starting);
+    return starting;
   }
 
   /** The browser doesn't say whose it is. The person can have opened it, but not while or just after a page is worked. */
@@ -100,6 +130,10 @@ export class PageDialogs {
       }),
       connection.onEvent("Page.fileChooserOpened", (_params, source) => {
         if (source.sessionId === sessionId) watch.openings.emit({ type: "file", message: "" });
+      }),
+      connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
+        const { openerId, targetId } = fieldsOf(targetInfo);
+        if (openerId === pageId) this.watchOnce(String(targetId)).catch(() => {});
       }),
       connection.onEvent("Target.detachedFromTarget", (detached) => {
         if (detached.sessionId !== sessionId) return;

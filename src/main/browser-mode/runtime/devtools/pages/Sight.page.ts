@@ -160,7 +160,7 @@ export class Sight {
   async find(index: number, isPress: boolean, patienceMs?: number): Promise<Element> {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);
-    requirePage(this.url);
+    requirePage(this.url, "snapshot");
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
     // A text in a wrong field does harm only once a button is pressed.
@@ -172,7 +172,7 @@ export class Sight {
 
   /** What lay there in the last picture. Fails when it is something else by now. */
   async findAt({ x, y }: Point, patienceMs?: number): Promise<Element> {
-    requirePage(this.picture.url);
+    requirePage(this.picture.url, "picture");
     if (this.picture.shows === "whole page") {
       throw refusal(
         "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
@@ -451,9 +451,9 @@ export class Sight {
 
 export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
 
-function requirePage(url: string): void {
+function requirePage(url: string, view: string): void {
   if (pageAddressOf(location.href) === pageAddressOf(url)) return;
-  throw refusal("the tab has gone on to another address since it was last looked at; take a new snapshot");
+  throw refusal(`the tab has gone on to another address since the last ${view}; take a new one`);
 }
 
 /** Of a place in the page's tree. */

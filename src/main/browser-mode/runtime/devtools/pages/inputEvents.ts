@@ -184,7 +184,7 @@ export function typeInto(
     const { hasMissed, changedBeside } = entered ?? {};
     return {
       ...(content.value !== undefined && { value: content.value }),
-      ...(field.isUnchanged && { note: "the field held this already, so the page was told of no change" }),
+      ...(field.isUnchanged && { note: "the field held this already, so the page may have noticed no change" }),
       ...(rewritten.length > 0 && { rewritten }),
       ...(changedBeside && { changedBeside }),
       ...(hasMissed && { notSubmitted: "the focus or what stands beside it has gone on, so Enter was not pressed" }),

@@ -73,7 +73,7 @@ export interface FileField {
 export interface PreparedField {
   expected: string;
   isFilled: boolean;
-  /** The page hears of nothing, and won't save what it failed to save before. */
+  /** The page may hear of nothing, and not save what it failed to save before. */
   isUnchanged?: boolean;
 }
 

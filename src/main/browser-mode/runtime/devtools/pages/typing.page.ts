@@ -13,7 +13,11 @@ export function prepareField(element: Element, index: number, text: string): Pre
   // Asked after the focus, which is when some login forms unlock their fields.
   if (element.matches(":disabled, input[readonly], textarea[readonly]"))
     throw refusal(`elementIndex ${index} is not editable`);
-  if (takesWholeValue(field)) return { field, expected: setWholeValue(field, text, index), isFilled: true };
+  if (takesWholeValue(field)) {
+    const before = shownTextOf(field);
+    const expected = setWholeValue(field, text, index);
+    return { field, expected, isFilled: true, isUnchanged: expected === before };
+  }
   // Some write a text in their own way, and would do so again with what they have made of it.
   if (shownTextOf(field) === text) return { field, expected: text, isFilled: true, isUnchanged: true };
   const focused = document.activeElement;
