@@ -324,7 +324,7 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
   const hidden = ["position: fixed; left: -500px", "height: 0; overflow: hidden", "opacity: 0"];
   const { ask } = await onForm(`<h3>Order 1 · Mia</h3><p>Mug <b title="Refunded">Refunded</b></p>
     <h3>Order 2 · Tom</h3><p>Mug <b>Paid</b> <button>Refund</button></p><p role="alert">The refund failed</p>
-    <table><tr><th>Price<th>Refund<tr><td><td>12.00</table>${hidden.map((style) => `<p style="${style}">Hidden</p>`).join("")}
+    <table><tr><th>Price<th>Refund<tr><td><td>12.00<p>Paid out</table>${hidden.map((style) => `<p style="${style}">Hidden</p>`).join("")}
     <label>Amount <input value="5.00" placeholder="0.00"></label> <input type="password" value="secret">
     <p>${"Tea. ".repeat(4000)}</p><p style="margin-top: 2000px">Far below</p>`);
   const { text } = Object(await ask("browser_snapshot"));
@@ -335,7 +335,7 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
     "Mug Paid [0 Refund]",
     "The refund failed",
     "Price\tRefund",
-    "\t12.00",
+    "\t12.00 / Paid out",
     "Amount [1 5.00] [2]",
     "Tea. … [19499 more characters]",
   ]);

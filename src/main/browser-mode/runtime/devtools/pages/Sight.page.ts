@@ -77,7 +77,7 @@ interface Found {
 }
 
 /** What the snapshot puts between the page's texts, and what a model does that names several. */
-const GAPS = /\[\d+|[\]·\n\t]/;
+const GAPS = /\[\d+|[\]·\n\t]| \/ /;
 const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 

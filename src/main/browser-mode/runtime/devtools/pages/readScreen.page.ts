@@ -20,6 +20,8 @@ interface Spot {
 export function readScreen(controls: Element[], reading: PageReading): string {
   const { texts, sources, spans } = reading;
   const columns = columnsOf(reading);
+  // The browser keeps each one up to date, so one for every text would slow the page down.
+  const range = document.createRange();
   const spotOf = (element: Element | null, box: DOMRect): Spot => {
     const cell = element?.closest(CELLS);
     return { box, ...((cell && columns.get(cell)) ?? { column: 0 }) };
@@ -49,7 +51,7 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     goTo(at);
     const source = sources[at];
     if (!source || !isSpoken(place) || isExplained(at, reading)) continue;
-    const box = boxOf(source);
+    const box = boxOf(source, range);
     const element = source instanceof Element ? source : source.parentElement;
     if (isNear(box, element)) write(startOf(text), spotOf(element, box));
   }
@@ -65,9 +67,8 @@ function isExplained(at: number, { texts }: PageReading): boolean {
   return kind === "placeholder" || (next !== undefined && isWithin(next[0], thing));
 }
 
-function boxOf(source: Element | Text): DOMRect {
+function boxOf(source: Element | Text, range: Range): DOMRect {
   if (source instanceof Element) return source.getBoundingClientRect();
-  const range = document.createRange();
   range.selectNodeContents(source);
   return range.getBoundingClientRect();
 }
@@ -94,14 +95,17 @@ function columnsOf({ spans }: PageReading): Map<Element, { row: Element; column:
   );
 }
 
-/** A tab stands for each column that the next one is further on: a refund without a price is no price. */
+/**
+ * A table's row stays one line. A tab stands for each column that the next one is further on: a refund without a price is
+ * no price.
+ */
 function gapBetween(last: Spot | undefined, { box, row, column }: Spot): string {
   const isInRow = row !== undefined && row === last?.row;
   const from = isInRow ? last.column : 0;
   if (column > from) return (isInRow ? "" : "\n") + "\t".repeat(column - from);
   const middle = (box.top + box.bottom) / 2;
   const isBeside = last && (isInRow || !row) && middle > last.box.top && middle < last.box.bottom;
-  return isBeside ? " " : "\n";
+  return isBeside ? " " : isInRow ? " / " : "\n";
 }
 
 const startOf = (text: string) =>
