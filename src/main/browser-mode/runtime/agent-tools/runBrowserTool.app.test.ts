@@ -315,18 +315,35 @@ test("the same item of two orders is told by the heading above it, and no other 
   );
   const { ask, evaluate } = await onForm(`<script>did = []</script><table>${done}${rows.join("")}</table>
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
-  const { elements } = Object(await ask("browser_snapshot"));
-  expect(elements.map(({ row }: { row?: string }) => row)).toEqual([
-    "Mug · ↑ Order 0 Mug 1 €12.00 Paid Refunded Order 1 ↓ Order 2",
-    "Mug · ↑ Order 2",
-    "Tea",
-    "Rice",
-  ]);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  expect(text).toContain("Order 0\nMug\t1\t€12.00\tPaid\tRefunded\nOrder 1\nMug\t[0 Refund]\nOrder 2\nMug\t[1 Refund]");
+  expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mug", "Mug", "Tea", "Rice"]);
   await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
   await ask("browser_click", { elementIndex: 3, beside: "Rice" });
   // As the snapshot has told it.
-  await ask("browser_click", { elementIndex: 1, beside: "Mug · ↑ Order 2" });
+  await ask("browser_click", { elementIndex: 1, beside: "Order 2\nMug\t[1 Refund]" });
   expect(await evaluate("did")).toEqual(["Rice", 2]);
+});
+
+test("a snapshot tells the screen as a person reads it, with errors and empty cells, and cuts a long text", async () => {
+  const hidden = ["position: fixed; left: -500px", "height: 0; overflow: hidden", "opacity: 0"];
+  const { ask } = await onForm(`<h3>Order 1 · Mia</h3><p>Mug <b title="Refunded">Refunded</b></p>
+    <h3>Order 2 · Tom</h3><p>Mug <b>Paid</b> <button>Refund</button></p><p role="alert">The refund failed</p>
+    <table><tr><th>Price<th>Refund<tr><td><td>12.00<p>Paid out</table>${hidden.map((style) => `<p style="${style}">Hidden</p>`).join("")}
+    <label>Amount <input value="5.00" placeholder="0.00"></label> <input type="password" value="secret">
+    <p>${"Tea. ".repeat(4000)}</p><p style="margin-top: 2000px">Far below</p>`);
+  const { text } = Object(await ask("browser_snapshot"));
+  expect(text.replace("Tea. ".repeat(100), "Tea. ").split("\n")).toEqual([
+    "Order 1 · Mia",
+    "Mug Refunded",
+    "Order 2 · Tom",
+    "Mug Paid [0 Refund]",
+    "The refund failed",
+    "Price\tRefund",
+    "\t12.00 / Paid out",
+    "Amount [1 5.00] [2]",
+    "Tea. … [19499 more characters]",
+  ]);
 });
 
 test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {
@@ -335,8 +352,8 @@ test("an order that is partly refunded is told by its number, which stands above
   const { ask, evaluate } = await onForm(`<script>did = []</script><table>
     ${line("Order 1", "")}${line("Mug")}${line("Teapot", "Refunded")}${line("Bowl")}
     ${line("Order 2", "")}${line("Teapot")}</table>`);
-  const { elements } = Object(await ask("browser_snapshot"));
-  expect(elements[2].row).toBe("Teapot · ↑ Order 2");
+  const { text } = Object(await ask("browser_snapshot"));
+  expect(text).toContain("Teapot\tRefunded\nBowl\t[1 Refund]\nOrder 2\nTeapot\t[2 Refund]");
   await ask("browser_click", { elementIndex: 1, beside: "Order 1" });
   expect(await evaluate("did")).toEqual([1]);
 });

@@ -76,8 +76,8 @@ interface Found {
   reading: PageReading;
 }
 
-/** Between the words of a row and its titles, as the snapshot tells them. The page doesn't say them. */
-const ROW_MARKS = /[·↑↓]/;
+/** What the snapshot puts between the page's texts, and what a model does that names several. */
+const GAPS = /\[\d+|[\]·\n\t]| \/ /;
 const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 
@@ -111,8 +111,7 @@ export class Sight {
     return Reflect.get(document, KEY);
   }
 
-  constructor(elements: Element[]) {
-    const reading = readPage();
+  constructor(elements: Element[], reading = readPage()) {
     this.page = new Map(reading.texts);
     this.rows = new Map(reading.texts);
     const picture = Sight.latest?.picture;
@@ -392,7 +391,9 @@ export class Sight {
       }
     }
     // It may have been that one, of two that say the same.
-    const twins = this.elements.filter((it) => it.label === label && it.row.told === seen.row.told);
+    const twins = this.elements.filter(
+      (it) => it.label === label && it.row.words === seen.row.words && it.row.titles === seen.row.titles,
+    );
     const gone =
       row.rows.length > 0 ? twins.filter((it) => !it.element.isConnected && !this.used.has(it.row.part)) : [];
     changes.push(...gone.map((it) => ({ place: it.place, before: it.label })));
@@ -411,12 +412,12 @@ export class Sight {
     const { place } = wanted.seen;
     const { element, reading } = found;
     if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
-    const named = this.beside.split(ROW_MARKS).map(plainOf).filter(Boolean);
+    const named = this.beside.split(GAPS).map(plainOf).filter(Boolean);
     const otherRows = listed.rows.flatMap((row) => (row.place === listed.place ? [] : row.part));
     // The snapshot tells a row without what the button itself says, and a page's text with it.
     const words = [otherRows, [...otherRows, element]].map((parts) => plainOf(wordsApartFrom(parts, reading)));
     const stands = (name: string) => words.some((text) => text.includes(name));
-    if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(listed.told);
+    if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(listed.words);
     // It may by now stand only where the last order is told.
     const isTold = (where: string) => isWithin(where, own) || listed.around.includes(where);
     const seen = [...texts].filter(([where]) => isSpoken(where) && !isWithin(where, place) && isTold(where));

@@ -5,6 +5,8 @@ import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot } from "./pageScriptTerms.ts";
+import { readPage } from "./readPage.page.ts";
+import { readScreen } from "./readScreen.page.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { screensLeft } from "./scrolling.page.ts";
@@ -27,7 +29,8 @@ export default function snapshotClickableElements(): PageSnapshot {
   const reachable = controlsOnPage().filter(isOnScreen);
   const isTooMuch = reachable.length > MAX_ELEMENTS;
   const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it)) : reachable).slice(0, MAX_ELEMENTS);
-  const sight = new Sight(visible);
+  const reading = readPage();
+  const sight = new Sight(visible, reading);
   for (const [field, known] of filledTexts()) {
     // Whoever acts on this look has read what was told before it.
     known.toldIn = undefined;
@@ -42,7 +45,7 @@ export default function snapshotClickableElements(): PageSnapshot {
     name: names[index] ?? "",
     ...states[index],
     ...centreOf(element.getBoundingClientRect()),
-    ...(row.told && { row: row.told }),
+    ...(row.words && { row: row.words }),
     ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
@@ -52,6 +55,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   return {
     url: location.href,
     title: document.title,
+    text: readScreen(visible, reading),
     elements,
     ...(screensBelow > 0 && { screensBelow }),
     ...(keepsChanging && { keepsChanging }),

@@ -40,6 +40,8 @@ export interface PageSnapshot {
   screensBelow?: number;
   /** What may be another text by the next click. */
   keepsChanging?: string;
+  /** What a person reads there, with the elements as "[index text]". */
+  text: string;
   elements: ClickableElement[];
 }
 

@@ -57,7 +57,8 @@ const ClickableElementAnswer = openRecord({
 export const SnapshotAnswer = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
+  text: z.string().catch(""),
+  elements: z.array(ClickableElementAnswer).catch([]),
   screensBelow: z.number().optional(),
   keepsChanging: z.string().optional(),
-  elements: z.array(ClickableElementAnswer).catch([]),
 });

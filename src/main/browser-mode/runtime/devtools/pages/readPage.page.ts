@@ -5,6 +5,8 @@ import { shownTextOf } from "./fieldValues.page.ts";
 export interface PageReading {
   /** In the order of reading, each with its place in the page's tree. */
   texts: [place: string, text: string][];
+  /** Where each of them comes from. */
+  sources: (Element | Text)[];
   /** Of each element on show: its place, and which of the texts are in it. */
   spans: Map<Element, { place: string; from: number; to: number }>;
 }
@@ -19,7 +21,7 @@ const TICK = "✓";
 const TRANSPARENT = "rgba(0, 0, 0, 0)";
 
 export function readPage(): PageReading {
-  const reading: PageReading = { texts: [], spans: new Map() };
+  const reading: PageReading = { texts: [], sources: [], spans: new Map() };
   if (document.body) readInto(reading, document.body, "", true);
   return reading;
 }
@@ -58,18 +60,20 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   // An element without a box of its own shows its content as its parent does.
   if (!hasBox && getComputedStyle(element).display !== "contents") return;
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
-  const add = (where: string, text: string | null | undefined) => {
+  const add = (where: string, text: string | null | undefined, source: Element | Text = element) => {
     const words = text?.replace(/\s+/g, " ").trim();
-    if (words && isShown) reading.texts.push([place + where, words]);
+    if (!words || !isShown) return;
+    reading.texts.push([place + where, words]);
+    reading.sources.push(source);
   };
   const span = { place, from: reading.texts.length, to: 0 };
   reading.spans.set(element, span);
-  for (const name of ["aria-label", "title", "alt", "placeholder"]) add(`@${name}`, element.getAttribute(name));
+  for (const name of ["placeholder", "title", "alt", "aria-label"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
   for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
     if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
-    else if (node instanceof Text) add(`/${index}${momentOf(element) && MOMENT}`, node.data);
+    else if (node instanceof Text) add(`/${index}${momentOf(element) && MOMENT}`, node.data, node);
   }
   span.to = reading.texts.length;
 }

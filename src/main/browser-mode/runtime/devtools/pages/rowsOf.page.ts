@@ -1,5 +1,5 @@
 import { labelOf } from "./elementNames.page.ts";
-import { isChoice, isSpoken, type PageReading, tellsMoment, wordsApartFrom, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
 
 type Texts = PageReading["texts"];
 
@@ -10,8 +10,6 @@ export interface Row {
   place: string;
   /** What else it says. */
   words: string;
-  /** The same for the agent, with the titles where the page says that elsewhere, too. */
-  told: string;
   /** What stands around it, the nearest first. */
   titles: string;
   /** Where all that stands, but for what belongs to others of that name, and what follows at the end of the page. */
@@ -28,7 +26,7 @@ const MOST_LEVELS = 3;
 
 /** Of which nothing but that part counts. */
 export function rowOf(part: Element, place: string): Row {
-  return { part, place, words: "", told: "", titles: "", around: [], aboveAll: [], rows: [] };
+  return { part, place, words: "", titles: "", around: [], aboveAll: [], rows: [] };
 }
 
 export function ancestorsOf(element: Element): Element[] {
@@ -58,7 +56,6 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const own = texts.slice(from, to).map(([where]) => where);
     return { element, part, place, texts: own };
   });
-  const said = wordsApartFrom(namesakes, reading);
 
   /** In its parent, apart from what holds any of them: what stands before each of these, and at last after them. */
   function textsBeside(part: Element, parent: Element): { before: Texts[]; after: Texts[] } {
@@ -82,13 +79,10 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const levels = beside.map(({ before, after }) => [...before, ...after].flat());
     const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
     const words = wordsBeside(element, part, reading);
-    // One that is done, and has no such button any more, may say the same.
-    const isAlone = said.split(words).length <= 2;
-    const told = isAlone ? words : [words, titles].filter(Boolean).join(" · ");
     const around = levels.flat().map(([where]) => where);
     const above = levels.filter((_, index) => counts.get(path[index] ?? part) === namesakes.length);
     const aboveAll = above.flat().map(([where]) => where);
-    return [[element, { part, place, words, told, titles, around, aboveAll, rows }]];
+    return [[element, { part, place, words, titles, around, aboveAll, rows }]];
   });
 }
 
