@@ -59,9 +59,10 @@ export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Pro
   if (windows?.isInUse) return void (await windows.during(opening));
   const desktop = await Desktop.of(browser.env);
   if (!desktop) return;
-  const [inFront, windowsOfBrowser] = await Promise.all([desktop.active(), desktop.windowsOf(browser.pid)]);
-  const inUse = inFront && windowsOfBrowser.includes(inFront) ? desktop.inUseBefore(inFront) : inFront;
-  if (inUse && !windowsOfBrowser.includes(inUse)) await keepWindowsInPlace(browser, opening, inUse);
+  const [inFront, ofBrowser] = await Promise.all([desktop.active(), desktop.anyWindowOf(browser.pid)]);
+  const isOfBrowser = (window: number) => desktop.isOfSameProgram(window, ofBrowser);
+  const inUse = inFront && isOfBrowser(inFront) ? desktop.inUseBefore(inFront) : inFront;
+  if (inUse && !isOfBrowser(inUse)) await keepWindowsInPlace(browser, opening, inUse);
 }
 
 /** For the person, who wants to go there, also while its windows are kept in place. */
@@ -130,8 +131,8 @@ class KeptWindows {
 
   private async begin(): Promise<void> {
     const { desktop, browser } = this;
-    const questions = [desktop.windows(), desktop.active(), desktop.windowsOf(browser.pid)] as const;
-    const [order, active, [ofBrowser = 0]] = await Promise.all(questions);
+    const questions = [desktop.windows(), desktop.active(), desktop.anyWindowOf(browser.pid)] as const;
+    const [order, active, ofBrowser] = await Promise.all(questions);
     this.order = order;
     this.inUse ??= active;
     this.ofBrowser = ofBrowser;
@@ -159,15 +160,21 @@ class KeptWindows {
 
   private async putBack(): Promise<void> {
     const { desktop, browser, quiet } = this;
-    const questions = [desktop.isSwitching(), desktop.windows(), desktop.active()] as const;
-    const [isSwitching, order, active] = await Promise.all(questions);
+    const { ofBrowser } = this;
+    const questions = [
+      desktop.isSwitching(),
+      desktop.windows(),
+      desktop.active(),
+      desktop.windowsLike(ofBrowser),
+    ] as const;
+    const [isSwitching, order, active, windows] = await Promise.all(questions);
     if (comingTo.has(browser.pid) || isSwitching) this.freeUntil = performance.now() + ARRIVAL_MS;
     if (performance.now() < this.freeUntil) {
       for (const window of quiet.keys()) await this.takeKeys(window);
       this.inUse = active;
       return;
     }
-    const others = (await desktop.windowsLike(this.ofBrowser)).filter((window) => window !== this.inUse);
+    const others = windows.filter((window) => window !== this.inUse);
     // The window manager gives the keyboard to a new one as it shows it, unless that takes no keys by then.
     const awake = others.filter((window) => !quiet.has(window));
     await Promise.all(awake.map((window) => desktop.takeKeys(window, false)));
@@ -264,6 +271,7 @@ class Desktop {
     return desktop;
   }
 
+  private readonly browsers = new Map<number, number>();
   /** The window that has the keyboard, as far as we have heard. */
   private inFront: number | undefined;
   /** The last window that has asked for the keyboard by itself, when, and which one was in use then. */
@@ -301,6 +309,13 @@ class Desktop {
     const windows = await this.windows();
     const pids = await Promise.all(windows.map((window) => this.server.property(window, this.atoms._NET_WM_PID)));
     return windows.filter((_window, place) => pids[place]?.[0] === pid);
+  }
+
+  /** By it the browser's others are known. */
+  async anyWindowOf(pid: number): Promise<number> {
+    const window = this.browsers.get(pid) ?? (await this.windowsOf(pid))[0];
+    if (window) this.browsers.set(pid, window);
+    return window ?? 0;
   }
 
   /** Those of the same program, also the ones that are still to be shown. */
