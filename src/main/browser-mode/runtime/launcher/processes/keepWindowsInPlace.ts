@@ -35,7 +35,8 @@ export interface KeptBrowser {
 
 /**
  * Does what would bring the browser's windows to the front, and the keyboard with them, though the person works in
- * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is.
+ * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is. `inUse` is the
+ * window in which the person is, by default the one that has the keyboard.
  */
 export async function keepWindowsInPlace<Result>(
   browser: KeptBrowser,
@@ -271,6 +272,7 @@ class Desktop {
     return desktop;
   }
 
+  /** A window of each, by process. */
   private readonly browsers = new Map<number, number>();
   /** The window that has the keyboard, as far as we have heard. */
   private inFront: number | undefined;
