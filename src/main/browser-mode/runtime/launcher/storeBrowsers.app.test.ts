@@ -176,6 +176,7 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);
   expect(inFront()).toEqual(before);
 
+  const pidInFront = () => display?.run("xdotool", "getactivewindow", "getwindowpid");
   // Whoever comes to the store during a press gets there, also while a page opens something.
   const kept = { pid: worked.pid, env: options.env, settle: async () => {} };
   const come = async () => {
@@ -186,8 +187,14 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   for (const meanwhile of [() => browser.press(come), () => keepWindowsBehind(kept, come)]) {
     display?.run("xdotool", "windowactivate", "--sync", ofPerson);
     await meanwhile();
-    expect(display?.run("xdotool", "getactivewindow", "getwindowpid")).toBe(String(worked.pid));
+    expect(pidInFront()).toBe(String(worked.pid));
   }
+
+  // We may hear of a tab only once it has taken the keyboard.
+  await person.evaluate(`setTimeout(() => window.open("/label"), 0), 0`);
+  await expect.poll(pidInFront).toBe(String(person.pid));
+  await keepWindowsBehind({ ...kept, pid: person.pid }, () => sleep(300));
+  expect(pidInFront()).toBe(String(worked.pid));
 
   // What lies right above the store's window closes during a press.
   for (const window of [String(display?.run("xdotool", "search", "--name", "/pay")), ofPerson])

@@ -12,6 +12,7 @@ const COOKIE = "MIT-MAGIC-COOKIE-1";
 const MESSAGE_BYTES = 32;
 const MAX_VALUES = 4096;
 const REPLY = 1;
+const EVENTS_WANTED = 0x800;
 /** After it the server counts from 0 again. */
 const LAST_NUMBER = 0xffff;
 /** A server can be kept busy by another program. */
@@ -25,6 +26,7 @@ export class XServer {
   private readonly ownPart: number;
   private received = Buffer.alloc(0);
   private requests = 0;
+  private onEvent = (_event: Buffer) => {};
   /** By the number of the request. */
   private readonly waiting = new Map<number, (reply: Buffer | undefined) => void>();
 
@@ -96,6 +98,12 @@ export class XServer {
     this.send(request(18, 0, [window, property, type, 32, values.length, ...values]));
   }
 
+  /** Tells of what happens in the root window, of the kinds in the mask. */
+  listen(mask: number, onEvent: (event: Buffer) => void): void {
+    this.onEvent = onEvent;
+    this.send(request(2, 0, [this.root, EVENTS_WANTED, mask]));
+  }
+
   /** To the program that made the window, or with a mask to whoever has asked for such events. */
   sendEvent(window: number, event: Buffer, mask = 0): void {
     this.send(request(25, 0, [window, mask], Buffer.concat([event], MESSAGE_BYTES)));
@@ -123,9 +131,12 @@ export class XServer {
       if (this.received.length < length) return;
       const message = this.received.subarray(0, length);
       this.received = this.received.subarray(length);
-      const number = message.readUInt16LE(2);
-      this.waiting.get(number)?.(isReply ? message : undefined);
-      this.waiting.delete(number);
+      if (message.readUInt8() > REPLY) this.onEvent(message);
+      else {
+        const number = message.readUInt16LE(2);
+        this.waiting.get(number)?.(isReply ? message : undefined);
+        this.waiting.delete(number);
+      }
     }
   }
 }

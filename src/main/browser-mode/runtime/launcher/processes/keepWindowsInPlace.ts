@@ -1,10 +1,12 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { WM_HINTS, XServer } from "./XServer.ts";
 
-const [FOCUS_IN, FOCUS_OUT, CLIENT_MESSAGE] = [9, 10, 33];
+const [FOCUS_IN, FOCUS_OUT, PROPERTY_CHANGED, CLIENT_MESSAGE] = [9, 10, 28, 33];
+const SENT_BY_PROGRAM = 0x80;
 const NOT_FROM_A_NEIGHBOUR = 3;
 const TO_WINDOW_MANAGER = 0x180000;
-const [ASKED_BY_PERSON, ABOVE] = [2, 0];
+const [REQUESTS, PROPERTY_CHANGES] = [0x80000, 0x400000];
+const [ASKED_BY_ITSELF, ASKED_BY_PERSON, ABOVE] = [1, 2, 0];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 40;
@@ -15,6 +17,8 @@ const LOOK_PAUSE_MS = 5;
 const ORDER_PAUSE_MS = 30;
 /** From when the person lets go of the keys until the chosen window is in front. */
 const ARRIVAL_MS = 100;
+/** A browser tells us of a new tab just when it asks for the keyboard. We may be busy then. */
+const NEWS_MS = 1000;
 const [ALT, SUPER] = [8, 64];
 
 /** The browsers whose windows are being kept in place, by process. */
@@ -31,28 +35,35 @@ export interface KeptBrowser {
 
 /**
  * Does what would bring the browser's windows to the front, and the keyboard with them, though the person works in
- * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is.
+ * another: a mouse press does so, and a new tab. Where there is no X server, the work is done as it is. `inUse` is the
+ * window in which the person is, by default the one that has the keyboard.
  */
-export async function keepWindowsInPlace<Result>(browser: KeptBrowser, work: () => Promise<Result>): Promise<Result> {
+export async function keepWindowsInPlace<Result>(
+  browser: KeptBrowser,
+  work: () => Promise<Result>,
+  inUse?: number,
+): Promise<Result> {
   const desktop = await Desktop.of(browser.env);
   if (!desktop) return work();
   const last = kept.get(browser.pid);
-  const windows = last?.isInUse ? last : new KeptWindows(desktop, browser, last?.over);
+  const windows = last?.isInUse ? last : new KeptWindows(desktop, browser, last?.over, inUse);
   kept.set(browser.pid, windows);
   return windows.during(work);
 }
 
 /**
  * The same while a page opens something by itself, such as a tab or a question. Whoever is in this browser may have opened
- * that, unless the agent is at work there.
+ * that, unless the agent is at work there. What is opening may have brought the browser to the front already.
  */
 export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Promise<unknown>): Promise<void> {
   const windows = kept.get(browser.pid);
   if (windows?.isInUse) return void (await windows.during(opening));
   const desktop = await Desktop.of(browser.env);
-  const inFront = await desktop?.active();
-  if (!desktop || !inFront || (await desktop.windowsOf(browser.pid)).includes(inFront)) return;
-  await keepWindowsInPlace(browser, opening);
+  if (!desktop) return;
+  const [inFront, ofBrowser] = await Promise.all([desktop.active(), desktop.anyWindowOf(browser.pid)]);
+  const isOfBrowser = (window: number) => desktop.isOfSameProgram(window, ofBrowser);
+  const inUse = inFront && isOfBrowser(inFront) ? desktop.inUseBefore(inFront) : inFront;
+  if (inUse && !isOfBrowser(inUse)) await keepWindowsInPlace(browser, opening, inUse);
 }
 
 /** For the person, who wants to go there, also while its windows are kept in place. */
@@ -77,10 +88,8 @@ export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: (
 class KeptWindows {
   /** Resolves when they are as any others again. */
   readonly over: Promise<void>;
-  private readonly begun: Promise<void>;
+  private readonly begun: Promise<unknown>;
   private works = 0;
-  /** The window that has the keyboard, of whatever program. */
-  private inUse: number | undefined;
   /** Any window of the browser, by which its others are known. */
   private ofBrowser = 0;
   /** From the lowest to the highest. */
@@ -97,9 +106,13 @@ class KeptWindows {
     private readonly desktop: Desktop,
     private readonly browser: KeptBrowser,
     before: Promise<void> = Promise.resolve(),
+    /** The window in which the person is, of whatever program. By default the one that has the keyboard. */
+    private inUse?: number,
   ) {
-    this.begun = before.then(() => this.begin());
-    this.over = this.begun.then(() => this.run()).catch(() => {});
+    const begun = before.then(() => this.begin());
+    // What opens meanwhile is found at once, though the browser is busy with that.
+    this.over = begun.then(() => this.run()).catch(() => {});
+    this.begun = begun.then(() => browser.settle()).catch(() => {});
   }
 
   get isInUse(): boolean {
@@ -119,10 +132,12 @@ class KeptWindows {
 
   private async begin(): Promise<void> {
     const { desktop, browser } = this;
-    [this.order, this.inUse] = [await desktop.windows(), await desktop.active()];
-    this.ofBrowser = (await desktop.windowsOf(browser.pid))[0] ?? 0;
+    const questions = [desktop.windows(), desktop.active(), desktop.anyWindowOf(browser.pid)] as const;
+    const [order, active, ofBrowser] = await Promise.all(questions);
+    this.order = order;
+    this.inUse ??= active;
+    this.ofBrowser = ofBrowser;
     await this.look();
-    await browser.settle().catch(() => {});
   }
 
   private async run(): Promise<void> {
@@ -146,17 +161,25 @@ class KeptWindows {
 
   private async putBack(): Promise<void> {
     const { desktop, browser, quiet } = this;
-    if (comingTo.has(browser.pid) || (await desktop.isSwitching())) this.freeUntil = performance.now() + ARRIVAL_MS;
-    const [order, active] = [await desktop.windows(), await desktop.active()];
+    const { ofBrowser } = this;
+    const questions = [
+      desktop.isSwitching(),
+      desktop.windows(),
+      desktop.active(),
+      desktop.windowsLike(ofBrowser),
+    ] as const;
+    const [isSwitching, order, active, windows] = await Promise.all(questions);
+    if (comingTo.has(browser.pid) || isSwitching) this.freeUntil = performance.now() + ARRIVAL_MS;
     if (performance.now() < this.freeUntil) {
       for (const window of quiet.keys()) await this.takeKeys(window);
       this.inUse = active;
       return;
     }
-    for (const window of await desktop.windowsLike(this.ofBrowser)) {
-      if (window === this.inUse) continue;
-      // The window manager gives the keyboard to a new one as it shows it, unless that takes no keys by then.
-      if (!quiet.has(window)) await desktop.takeKeys(window, false);
+    const others = windows.filter((window) => window !== this.inUse);
+    // The window manager gives the keyboard to a new one as it shows it, unless that takes no keys by then.
+    const awake = others.filter((window) => !quiet.has(window));
+    await Promise.all(awake.map((window) => desktop.takeKeys(window, false)));
+    for (const window of others) {
       const since = quiet.get(window);
       if (since === undefined) quiet.set(window, order.includes(window) ? await this.notice(window) : undefined);
       // Without the keyboard it can only have been clicked.
@@ -243,13 +266,37 @@ class Desktop {
 
   private static async on(server: XServer): Promise<Desktop> {
     const atoms = await Promise.all(ATOMS.map(async (name) => [name, await server.atom(name)] as const));
-    return new Desktop(server, Object.fromEntries(atoms) as Record<(typeof ATOMS)[number], number>);
+    const desktop = new Desktop(server, Object.fromEntries(atoms) as Record<(typeof ATOMS)[number], number>);
+    server.listen(REQUESTS | PROPERTY_CHANGES, (event) => desktop.hear(event));
+    desktop.inFront = await desktop.active();
+    return desktop;
   }
+
+  /** A window of each, by process. */
+  private readonly browsers = new Map<number, number>();
+  /** The window that has the keyboard, as far as we have heard. */
+  private inFront: number | undefined;
+  /** The last window that has asked for the keyboard by itself, when, and which one was in use then. */
+  private comer: { window: number; at: number; inUse: number | undefined } | undefined;
 
   private constructor(
     private readonly server: XServer,
     private readonly atoms: Record<(typeof ATOMS)[number], number>,
   ) {}
+
+  private hear(event: Buffer): void {
+    const [code, window, name] = [event.readUInt8() & ~SENT_BY_PROGRAM, event.readUInt32LE(4), event.readUInt32LE(8)];
+    if (name !== this.atoms._NET_ACTIVE_WINDOW) return;
+    if (code === PROPERTY_CHANGED) this.active().then((inFront) => (this.inFront = inFront || this.inFront));
+    else if (code === CLIENT_MESSAGE && event.readUInt32LE(12) === ASKED_BY_ITSELF && window !== this.inFront)
+      this.comer = { window, at: performance.now(), inUse: this.inFront && this.inUseBefore(this.inFront) };
+  }
+
+  /** Where the person was when the window in front came there by itself just now. Otherwise they have chosen it. */
+  inUseBefore(inFront: number): number | undefined {
+    const { comer } = this;
+    return comer?.window === inFront && performance.now() - comer.at < NEWS_MS ? comer.inUse : inFront;
+  }
 
   /** From the lowest to the highest. */
   windows(): Promise<number[]> {
@@ -266,10 +313,17 @@ class Desktop {
     return windows.filter((_window, place) => pids[place]?.[0] === pid);
   }
 
+  /** By it the browser's others are known. */
+  async anyWindowOf(pid: number): Promise<number> {
+    const window = this.browsers.get(pid) ?? (await this.windowsOf(pid))[0];
+    if (window) this.browsers.set(pid, window);
+    return window ?? 0;
+  }
+
   /** Those of the same program, also the ones that are still to be shown. */
   async windowsLike(window: number): Promise<number[]> {
-    const windows = [...(await this.windows()), ...(await this.server.windowsIn(this.server.root))];
-    return [...new Set(windows)].filter((other) => this.isOfSameProgram(other, window));
+    const windows = await Promise.all([this.windows(), this.server.windowsIn(this.server.root)]);
+    return [...new Set(windows.flat())].filter((other) => this.isOfSameProgram(other, window));
   }
 
   isOfSameProgram(window: number, other: number): boolean {
