@@ -637,6 +637,26 @@ test("how many are left above a list is told when it has changed, and seen by wh
   expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
 });
 
+test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
+  const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
+    <h1 id="order">Order 17</h1><button>Refund</button><ul><li id="age">0 min ago</li></ul><script>
+    did = [];
+    onclick = (event) => (event.preventDefault(), did.push(event.target.textContent));
+  </script>`);
+  await ask("browser_snapshot");
+  const press = async (elementIndex: number, beside?: string) => {
+    await evaluate("age.textContent = parseInt(age.textContent) + 1 + ' min ago'");
+    return ask("browser_click", { elementIndex, beside });
+  };
+  await press(0);
+  await press(1);
+  await expect(press(2)).rejects.toThrow("call it again with `beside`");
+  await press(2, "Order 17");
+  await evaluate("order.textContent = 'Order 18'");
+  await expect(press(2, "Order 17")).rejects.toThrow('not "Order 17"');
+  expect(await evaluate("did")).toEqual(["Prices", "All", "Refund"]);
+});
+
 test("a second press isn't for what has come into the place of the first", async () => {
   const { ask, evaluate } = await onForm(`<ul>${["Phone", "Lamp", "Sofa"]
     .map((it) => `<li>${it} <button onclick="did.push('${it}'); this.parentElement.remove()">Delete</button></li>`)

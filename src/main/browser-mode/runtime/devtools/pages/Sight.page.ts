@@ -74,10 +74,15 @@ interface Found {
   name: string;
   changes: Change[];
   reading: PageReading;
+  /** Where the control stood that a press there uses. */
+  own: string;
+  /** A list on the page has drawn other things into its rows, and perhaps beneath its ticks. */
+  hasShifted: boolean;
 }
 
 /** What the snapshot puts between the page's texts, and what a model does that names several. */
 const GAPS = /\[\d+|[\]·\n\t]| \/ /;
+const NAME_IT = "call it again with `beside` if it is still what you mean, or ";
 const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 
@@ -104,6 +109,8 @@ export class Sight {
   beside = "";
   /** By anybody, since this look. The same dialog may then be open for something else. */
   private wasClicked = false;
+  /** The step in which a refusal has told that texts on this page change. */
+  private heardIn: number | undefined;
   /** What has been told of changes above a list, such as how many are open, when a press there was refused. */
   private above: { step: number; rows: Row["rows"]; texts: Map<string, string | undefined> } | undefined;
 
@@ -217,7 +224,7 @@ export class Sight {
     const now = this.look(this.last.wanted);
     if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now)) return false;
     // More may show as soon as the pointer is there.
-    return now.changes.every((change) => change.before === undefined || this.isKnown(change));
+    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now));
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -294,13 +301,13 @@ export class Sight {
       if (!found.reading.spans.has(found.element)) return found.element;
       // However often the page does so, that is no clock.
       const isOther = hasMoved(wanted, found.reading);
-      const news = found.changes.filter((change) => isOther || !this.isKnown(change));
+      const news = found.changes.filter((change) => isOther || !this.isKnown(change, found));
       if (news.length === 0) {
         const goneOn = this.goneOnBeside(wanted, found);
         if (goneOn) {
           const [what, again] = this.beside
             ? [`${goneOn} and not ${JSON.stringify(this.beside)}`, ""]
-            : [`what keeps changing, now ${goneOn}`, "call it again with `beside` if it is still what you mean, or "];
+            : [`what keeps changing, now ${goneOn}`, NAME_IT];
           throw refusal(`${name} stands beside ${what}, and nothing was done; ${again}take a new ${view}`);
         }
         this.last = { wanted, found };
@@ -317,10 +324,16 @@ export class Sight {
       const isUntold = isLate || news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
       if (isOther || isUntold || news.some(stands)) {
         const change = tellChange(wanted.seen, { ...found, changes: news });
+        const row = wanted.listed.place || found.own;
+        const isElsewhere =
+          !isOther && !found.hasShifted && news.every(({ place }) => isMereText(place) && !isWithin(place, row));
+        if (isElsewhere) this.heardIn ??= this.step;
         const again =
           !isUntold && this.noteAbove(news, wanted.seen.row)
             ? "call it again only if it is still what you mean, or "
-            : "";
+            : isElsewhere
+              ? NAME_IT
+              : "";
         throw refusal(`${name} ${change}, and nothing was done; ${again}take a new ${isUntold ? "snapshot" : view}`);
       }
     }
@@ -354,8 +367,11 @@ export class Sight {
     return { ...found, changes: [...found.changes, ...inRow.changes] };
   }
 
-  private compare(element: Element, row: Row, { seen, texts }: Wanted, reading: PageReading): Found {
+  private compare(element: Element, around: Row, { seen, texts }: Wanted, reading: PageReading): Found {
     const { label, place } = seen;
+    const control = controlOf(element);
+    const own = control === element ? place : placeOf(control, reading);
+    const row = onlyShows(control) ? rowOf(control, own) : around;
     const now = new Map(reading.texts);
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
     const changes: Change[] = [];
@@ -396,10 +412,14 @@ export class Sight {
     );
     const gone =
       row.rows.length > 0 ? twins.filter((it) => !it.element.isConnected && !this.used.has(it.row.part)) : [];
-    changes.push(...gone.map((it) => ({ place: it.place, before: it.label })));
+    changes.push(...gone.map((it) => ({ place: `${it.place}@label`, before: it.label })));
     // "Delete" may by now mean "Yes, delete".
     if (label && labelOf(element) !== label) changes.push({ place, before: label, now: labelOf(element) });
-    return { element, name: labelOf(controlOf(element)), changes, reading };
+    const hasShifted = this.elements.some(({ row: listed }) => {
+      const hasChanged = listed.rows.length > 0 && changes.some((change) => isWithin(change.place, listed.place));
+      return hasChanged && hasMoved({ listed, texts }, reading);
+    });
+    return { element, name: labelOf(control), changes, reading, own, hasShifted };
   }
 
   /**
@@ -442,7 +462,10 @@ export class Sight {
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
-  private isKnown({ place, now }: Change): boolean {
+  private isKnown({ place, now }: Change, { own, hasShifted }: Found): boolean {
+    // Once the agent has heard that texts here change, it says by which it tells what it means.
+    const hasHeard = this.heardIn !== undefined && this.heardIn !== this.step;
+    if (this.beside && hasHeard && !hasShifted && isMereText(place) && !isWithin(place, own)) return true;
     const [told, watched] = [this.told.get(place), Watch.current.at(place)];
     if (!told || !watched) return false;
     const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;
@@ -451,6 +474,17 @@ export class Sight {
 }
 
 export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
+
+/** Neither what a field holds, nor a tick, a link's address or a picture. */
+const isMereText = (place: string) => !place.includes("@");
+
+/** A link opens what its address says, and a tab only shows something, whatever else stands on the page. */
+const onlyShows = (control: Element) => control.matches("[role=tab]") || opensPage(control);
+
+const opensPage = (control: Element) =>
+  control instanceof HTMLAnchorElement &&
+  control.protocol.startsWith("http") &&
+  pageAddressOf(control.href) !== pageAddressOf(location.href);
 
 function requirePage(url: string, view: string): void {
   if (pageAddressOf(location.href) === pageAddressOf(url)) return;
