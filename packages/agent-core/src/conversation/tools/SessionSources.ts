@@ -114,13 +114,10 @@ export class SessionSources {
     );
   }
 
-  /** What may have written files without being shown. Other sub-agents go on writing while one waits for its answer. */
-  writingCallsFor(callWrittenAt: string): PastCall[] {
+  /** What may have written files without being shown. This session's own come last. */
+  get writingCalls(): PastCall[] {
     const { calls, ownCalls } = this.#read();
-    const known = this.session.parent
-      ? [...calls.filter(({ startedAt }) => startedAt <= callWrittenAt), ...ownCalls]
-      : calls;
-    return known.filter(({ toolName, ok, hasRun, isAllowed }) =>
+    return [...calls, ...ownCalls].filter(({ toolName, ok, hasRun, isAllowed }) =>
       toolName === "exec" ? hasRun && !isAllowed : ok && ["write", "edit"].includes(toolName),
     );
   }
