@@ -17,10 +17,13 @@ export function shownText(text: string, say: Wording): string {
   return more > 0 ? text.slice(0, MOST_CHARACTERS) + say("workspace.moreCharacters", { count: more }) : text;
 }
 
-/** A shell reads letter by letter, whatever mark stands first. Taken for UTF-16, its commands would look like Chinese. */
+/**
+ * A shell reads letter by letter, whatever mark stands first, and skips zeros. Taken for UTF-16, its commands would look
+ * like Chinese.
+ */
 export function textToRun(bytes: Uint8Array): string {
   const encoding = encodingOf(bytes);
-  return decodeAs(encoding.startsWith("utf-16") ? "utf-8" : encoding, bytes);
+  return decodeAs(encoding.startsWith("utf-16") ? "utf-8" : encoding, bytes).replaceAll("\0", "");
 }
 
 /**

@@ -48,6 +48,8 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     }
   }
   await Promise.all(alongside);
+  // Sub-agents may have changed what a command would run.
+  for (const asked of toApprove) asked.operation = operationNow(run, asked.call, runChild) ?? asked.operation;
   // Only the first: those behind it may depend on what it does.
   const [first] = toApprove;
   if (first?.operation.asOfNow) {
@@ -99,11 +101,15 @@ function cardsAsOfNow(parent: Run, turn: Turn, cards: WaitingCard[], runChild: R
   return cards.map((card) => {
     const approval = run.transcript.partsOf("action-approval").find(({ cardId }) => cardId === card.id);
     const call = run.transcript.openCalls().find(({ toolCallId }) => toolCallId === approval?.toolCallId);
-    const prepared = call && prepareCall(run, call, runChild);
-    const operation = prepared && "operation" in prepared ? prepared.operation : undefined;
+    const operation = call && operationNow(run, call, runChild);
     // What only a look at a page or a file tells was found when the sub-agent asked.
     return operation && !operation.asOfNow ? { ...card, content: operation.targets } : card;
   });
+}
+
+function operationNow(run: Run, call: ToolCallPart, runChild: RunChild): Operation | undefined {
+  const prepared = prepareCall(run, call, runChild);
+  return "operation" in prepared ? prepared.operation : undefined;
 }
 
 /** What was allowed may have become another thing while the card waited, as when a server has a new address. */

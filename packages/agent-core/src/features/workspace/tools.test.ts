@@ -527,8 +527,8 @@ test("a script that changes behind what a card shows of it is shown again", asyn
   expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemName: "File: a.sh" }] }] }] });
 });
 
-test("a mark of another encoding hides no command from the card", async () => {
-  const content = Buffer.from("\xff\xfe\nreboot \n", "latin1").toString("base64");
+test("neither a mark of another encoding nor zeros hide a command from the card", async () => {
+  const content = Buffer.from("\xff\xfe\nre\0boot \n", "latin1").toString("base64");
   const model = modelCalling(
     ["write", { path: "a.sh", content, encoding: "base64" }],
     ["exec", { command: "sh a.sh", connects: true }],
@@ -595,7 +595,7 @@ test("a sub-agent's command shows what another has written since, and is asked a
   expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
 });
 
-test("what a sub-agent writes while the question about a command is prepared is shown before that runs", async () => {
+test("a command's card shows what a sub-agent has written while the question was prepared", async () => {
   const model = modelCalling();
   model.respond = async function* ({ messages, tools }) {
     if (messages.at(-1)?.role !== "user") yield answer("Done");
@@ -604,8 +604,8 @@ test("what a sub-agent writes while the question about a command is prepared is 
     else yield* [call("spawn_agent", { description: "Write" }), call("exec", { command: "sh a.sh", connects: true })];
   };
   const { window } = await signedInAgent({ model });
-  const next = await window.answer(await window.run("go"));
-  expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
+  const { event } = await window.run("go");
+  expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
 });
 
 test.runIf(process.platform === "linux")("a stop ends the command and what it started", async () => {
