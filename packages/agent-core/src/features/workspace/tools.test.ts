@@ -224,10 +224,11 @@ test("a file elsewhere is asked about once for all its pieces, whatever the lang
 test.each([
   ["read", "stock.csv", "completed"],
   ["edit", "stock.csv", "completed"],
+  ["edit", "../stock.csv", "completed"],
   ["edit", join(companyFolderIn(".config"), "sessions", "chat", "stock.csv"), "completed"],
   ["edit", ".profile", "waiting"],
 ])("a task that may %s ~/%s in every run finds the next one %s", async (tool, name, status) => {
-  const userHome = freshHome();
+  const userHome = join(freshHome(), "ann");
   vi.stubEnv("HOME", userHome);
   onTestFinished(() => void vi.unstubAllEnvs());
   const path = join(userHome, name);
