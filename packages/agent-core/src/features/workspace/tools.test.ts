@@ -596,6 +596,29 @@ test("a sub-agent's command shows what another has written since, and is asked a
   expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
 });
 
+test("a command's answer names the script that another sub-agent has changed meanwhile", async () => {
+  const project = freshHome();
+  const script = join(project, "a.sh");
+  const notes: unknown[] = [];
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { messages, tools } = input;
+    notes.push(...sceneOf(input).results.map(({ output }) => Object(output).note));
+    if (messages.at(-1)?.role !== "user") yield answer("Done");
+    else if (tools.some(({ name }) => name === "spawn_agent"))
+      yield* ["Write", "Change"].map((description) => call("spawn_agent", { description, prompt: description }));
+    else if (JSON.stringify(messages.at(-1)).includes("Write"))
+      yield* [call("write", { path: script, content: "ls" }), call("exec", { command: "sh a.sh" })];
+    else {
+      await vi.waitUntil(() => existsSync(script));
+      yield call("edit", { path: script, oldText: "ls", newText: "pwd" });
+    }
+  };
+  const { window } = await signedInAgent({ model });
+  await window.answer(await window.run("go", inProject(project)));
+  expect(notes).toContain(`${NOTES.changedBeside} ${script}`);
+});
+
 test("a command's card shows what a sub-agent has written while the question was prepared", async () => {
   const model = modelCalling();
   model.respond = async function* ({ messages, tools }) {
