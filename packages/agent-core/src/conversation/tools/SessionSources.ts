@@ -114,15 +114,23 @@ export class SessionSources {
     );
   }
 
-  /** What may have written files without being shown. Other sub-agents go on writing while one waits for its answer. */
-  writingCallsFor(callWrittenAt: string): PastCall[] {
+  /** What may have written files without being shown. This session's own come last. */
+  get writingCalls(): PastCall[] {
     const { calls, ownCalls } = this.#read();
-    const known = this.session.parent
-      ? [...calls.filter(({ startedAt }) => startedAt <= callWrittenAt), ...ownCalls]
-      : calls;
-    return known.filter(({ toolName, ok, hasRun, isAllowed }) =>
-      toolName === "exec" ? hasRun && !isAllowed : ok && ["write", "edit"].includes(toolName),
+    return [...calls, ...ownCalls].filter((call) =>
+      call.toolName === "exec" ? call.hasRun && !call.isAllowed : writesFile(call),
     );
+  }
+
+  /** Files that this session has written, and another one for the same request since. */
+  get changedBeside(): string[] {
+    const { calls, ownCalls } = this.#read();
+    const isOn = (path: unknown) => (call: PastCall) => call.ok && call.data.path === path;
+    const written = ownCalls.filter(writesFile).map(({ data }) => String(data.path));
+    return uniq(written).filter((path) => {
+      const known = ownCalls.findLast(isOn(path))?.endedAt ?? "";
+      return calls.filter(isOn(path)).some((call) => writesFile(call) && call.endedAt > known);
+    });
   }
 
   /** On a card that the user has allowed, with this very text. */
@@ -268,6 +276,8 @@ export class SessionSources {
     return this.#typedPlaces().has(withoutScheme(address));
   }
 }
+
+const writesFile = ({ toolName, ok }: PastCall) => ok && ["write", "edit"].includes(toolName);
 
 /** Undefined where nobody has typed anything, as in the approval of a plan. */
 function handedInWith({ metadata }: ChatMessage): string[] | undefined {

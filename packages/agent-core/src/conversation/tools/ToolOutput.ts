@@ -28,6 +28,8 @@ export const NOTES = {
   /** Only a fact: most such commands change nothing, and needn't be followed up. */
   ended: "It ran until it ended. What it had done by then stays done.",
   leftRunning: "No command goes on after its call. These still ran, and were ended:",
+  changedBeside:
+    "Another agent has changed these since you last wrote or read them, and the command may have used that:",
   failed: "It may have taken effect all the same. Find out before you do it again.",
 };
 

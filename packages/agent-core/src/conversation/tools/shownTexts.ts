@@ -1,11 +1,12 @@
+import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { relative } from "node:path";
 import { isInside } from "@korvane/files";
-import { type ApprovalPreviewItem, decodeText } from "@korvane/protocol";
+import { type ApprovalPreviewItem, decodeAs, encodingOf } from "@korvane/protocol";
 import { uniqBy } from "es-toolkit";
 import type { Wording } from "../../ground/model/wording.ts";
 import { itemsOf, type PastCall } from "./pastCalls.ts";
-import { type Operation, type ToolScope, writtenAt } from "./Tool.ts";
+import type { Operation, ToolScope } from "./Tool.ts";
 
 /** Some 500 lines, so that scripts are whole. */
 const MOST_CHARACTERS = 20_000;
@@ -14,6 +15,15 @@ const MOST_CHARACTERS = 20_000;
 export function shownText(text: string, say: Wording): string {
   const more = text.length - MOST_CHARACTERS;
   return more > 0 ? text.slice(0, MOST_CHARACTERS) + say("workspace.moreCharacters", { count: more }) : text;
+}
+
+/**
+ * A shell reads letter by letter, whatever mark stands first, and skips zeros. Taken for UTF-16, its commands would look
+ * like Chinese.
+ */
+export function textToRun(bytes: Uint8Array): string {
+  const encoding = encodingOf(bytes);
+  return decodeAs(encoding.startsWith("utf-16") ? "utf-8" : encoding, bytes).replaceAll("\0", "");
 }
 
 /**
@@ -27,7 +37,7 @@ export function withWrittenFiles(operation: Operation, scope: ToolScope): Operat
   // Nobody is asked.
   if (operation.isAllowed && !card) return operation;
   const onCard = card ? itemsOf(card) : [];
-  const writing = sources.writingCallsFor(writtenAt(scope)).toReversed();
+  const writing = sources.writingCalls.toReversed();
   const rows = uniqBy(writing, thingOf).flatMap((call) => rowOf(call, scope) ?? []);
   const unseen = rows.filter((row) => onCard.some((it) => it.itemKey === row.itemKey) || !sources.hasShown(row));
   const [target, ...others] = operation.targets;
@@ -47,8 +57,14 @@ function rowOf(call: PastCall, { run: { say }, workspace }: ToolScope): Approval
   if (call.toolName === "exec") return { itemKey, itemName: say("labels.ranUnasked"), itemValue: path };
   try {
     const name = isInside(workspace, path) ? relative(workspace, path) : path;
-    const itemValue = shownText(decodeText(readFileSync(path)), say);
-    return { itemKey, itemName: `${say("labels.file")}: ${name}`, itemValue };
+    const bytes = readFileSync(path);
+    // A long text may change behind what is shown of it.
+    const version = createHash("sha256").update(bytes).digest("hex");
+    return {
+      itemKey: `${itemKey}:${version}`,
+      itemName: `${say("labels.file")}: ${name}`,
+      itemValue: shownText(textToRun(bytes), say),
+    };
   } catch {
     // It is gone.
     return undefined;

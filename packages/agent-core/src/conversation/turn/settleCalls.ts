@@ -2,11 +2,12 @@ import { type ActionApprovalPart, AgentUiLocale, type ToolCallPart, type Waiting
 import { dropWhile, isEqual } from "es-toolkit";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
 import { leaveIn } from "../tools/pastCalls.ts";
 import { SessionSources } from "../tools/SessionSources.ts";
 import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
 import { failedOutput, NOTES } from "../tools/ToolOutput.ts";
-import type { Run, RunChild } from "./Run.ts";
+import { Run, type RunChild } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
 import type { UserNeeded } from "./waitings.ts";
 
@@ -47,6 +48,8 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     }
   }
   await Promise.all(alongside);
+  // Sub-agents may have changed what a command would run.
+  for (const asked of toApprove) asked.operation = operationNow(run, asked.call, runChild) ?? asked.operation;
   // Only the first: those behind it may depend on what it does.
   const [first] = toApprove;
   if (first?.operation.asOfNow) {
@@ -58,7 +61,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     first.operation = shown;
   }
   if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
-  const cards = questionsOfChildren(run);
+  const cards = questionsOfChildren(run, runChild);
   // A sub-agent may ask again, and the pages show no question that has been answered.
   if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${newId()}`, cards };
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
@@ -78,13 +81,35 @@ function cancelBehindQuestion({ transcript }: Run): void {
 const leaveOf = ({ grant, widerLeave }: Operation) => grant ?? widerLeave?.actionId;
 
 /** Only the main session can ask, so it does for its sub-agents. */
-function questionsOfChildren({ store, session, transcript }: Run): WaitingCard[] {
+function questionsOfChildren(run: Run, runChild: RunChild): WaitingCard[] {
+  const { store, session, transcript } = run;
   const open = transcript.openCalls().map(({ toolCallId }) => toolCallId);
   const children = store.sessions
     .childrenOf(session.id)
     .filter(({ parent }) => open.includes(parent?.toolCallId ?? ""));
-  const cards = children.flatMap(({ id }) => store.turns.latestOf(id)?.waiting?.cards ?? []);
+  const cards = children.flatMap(({ id }) => {
+    const turn = store.turns.latestOf(id);
+    return turn?.waiting ? cardsAsOfNow(run, turn, turn.waiting.cards, runChild) : [];
+  });
   return cards.map((card, index) => ({ ...card, index, totalCount: cards.length }));
+}
+
+/** Since a sub-agent stopped for its question, others may have changed what its command would run. Now all are at rest. */
+function cardsAsOfNow(parent: Run, turn: Turn, cards: WaitingCard[], runChild: RunChild): WaitingCard[] {
+  const run = new Run(parent.services, turn);
+  run.parent = parent;
+  return cards.map((card) => {
+    const approval = run.transcript.partsOf("action-approval").find(({ cardId }) => cardId === card.id);
+    const call = run.transcript.openCalls().find(({ toolCallId }) => toolCallId === approval?.toolCallId);
+    const operation = call && operationNow(run, call, runChild);
+    // What only a look at a page or a file tells was found when the sub-agent asked.
+    return operation && !operation.asOfNow ? { ...card, content: operation.targets } : card;
+  });
+}
+
+function operationNow(run: Run, call: ToolCallPart, runChild: RunChild): Operation | undefined {
+  const prepared = prepareCall(run, call, runChild);
+  return "operation" in prepared ? prepared.operation : undefined;
 }
 
 /** What was allowed may have become another thing while the card waited, as when a server has a new address. */

@@ -54,7 +54,7 @@ export const execTool = (): Tool =>
   });
 
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
-  const { run, workspace: cwd, outputFolder } = scope;
+  const { run, workspace: cwd, outputFolder, sources } = scope;
   // The user's own is there; one of ours may still be to come.
   for (const folder of [join(outputFolder, HELPERS_FOLDER), cwd]) await mkdir(folder, { recursive: true });
   const before = await filesIn(outputFolder);
@@ -67,7 +67,9 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   const made = changed.filter(([path]) => !before.has(path));
   const ok = outcome.exitCode === 0;
   const wasStopped = outcome.timedOut || outcome.exitCode === null;
+  const { changedBeside } = sources;
   const notes = [
+    ...(changedBeside.length > 0 ? [`${NOTES.changedBeside} ${changedBeside.join("; ")}`] : []),
     ...(ok ? [] : [wasStopped ? NOTES.cutOff : NOTES.ended]),
     ...(leftRunning.length > 0 ? [`${NOTES.leftRunning} ${leftRunning.join("; ")}`] : []),
   ];

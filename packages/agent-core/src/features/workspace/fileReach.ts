@@ -61,7 +61,7 @@ function isHiddenAtHome(workspace: string, path: string): boolean {
   if (!leadsInto(workspace, homedir())) return false;
   return relative(realPathOf(workspace), realPathOf(path))
     .split(sep)
-    .some((name) => name.startsWith("."));
+    .some((name) => name.startsWith(".") && name !== "..");
 }
 
 /**

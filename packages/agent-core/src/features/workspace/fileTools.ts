@@ -5,7 +5,6 @@ import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
   decodeAs,
-  decodeText,
   encodingOf,
   nonEmptyText,
   nonNegativeInteger,
@@ -17,7 +16,7 @@ import {
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
-import { shownText } from "../../conversation/tools/shownTexts.ts";
+import { shownText, textToRun } from "../../conversation/tools/shownTexts.ts";
 import {
   defineTool,
   type Operation,
@@ -90,7 +89,7 @@ export const fileTools = (): Tool[] => [
       requireProject(scope, path);
       // Whoever allows a text must be able to read it, whatever bytes stand beside it.
       const isHidden = encoding === "base64" && !NEVER_TEXT.test(path);
-      const shown = isHidden ? decodeText(Buffer.from(content, encoding)) : content;
+      const shown = isHidden ? textToRun(Buffer.from(content, encoding)) : content;
       const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), shown]]);
       const bytesNow = () => replacementFor(path, content, encoding, scope);
       return {

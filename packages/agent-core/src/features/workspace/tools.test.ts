@@ -224,10 +224,11 @@ test("a file elsewhere is asked about once for all its pieces, whatever the lang
 test.each([
   ["read", "stock.csv", "completed"],
   ["edit", "stock.csv", "completed"],
+  ["edit", "../stock.csv", "completed"],
   ["edit", join(companyFolderIn(".config"), "sessions", "chat", "stock.csv"), "completed"],
   ["edit", ".profile", "waiting"],
 ])("a task that may %s ~/%s in every run finds the next one %s", async (tool, name, status) => {
-  const userHome = freshHome();
+  const userHome = join(freshHome(), "ann");
   vi.stubEnv("HOME", userHome);
   onTestFinished(() => void vi.unstubAllEnvs());
   const path = join(userHome, name);
@@ -511,6 +512,35 @@ test("a command's card shows what the agent has written since the last one, what
   expect(shown).toEqual([[file("echo 1"), file("echo 1")], [[]], [file("echo 2")], [file("3\n")]]);
 });
 
+test("a script that changes behind what a card shows of it is shown again", async () => {
+  const path = "a.sh";
+  const run = call("exec", { command: "sh a.sh", connects: true });
+  const rounds = [
+    [call("write", { path, content: `${"# A long script\n".repeat(2000)}ls` }), run],
+    [call("edit", { path, oldText: "ls", newText: "rm" }), run],
+  ];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  const { event } = await window.answer(await window.run("go"));
+  expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemName: "File: a.sh" }] }] }] });
+});
+
+test("neither a mark of another encoding nor zeros hide a command from the card", async () => {
+  const content = Buffer.from("\xff\xfe\nre\0boot \n", "latin1").toString("base64");
+  const model = modelCalling(
+    ["write", { path: "a.sh", content, encoding: "base64" }],
+    ["exec", { command: "sh a.sh", connects: true }],
+  );
+  const { window } = await signedInAgent({ model });
+  const text = expect.stringContaining("reboot");
+  expect((await window.run("go")).event).toMatchObject({
+    cards: [{ content: [{ targetItemList: [{}, { itemValue: text }] }] }],
+  });
+});
+
 test("when a script that the card shows is rewritten meanwhile, the question is asked anew", async () => {
   const project = freshHome();
   const [write, run] = [
@@ -549,7 +579,7 @@ test("a sub-agent's command shows the script of another that works beside it", a
   expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
 });
 
-test("a sub-agent's command is asked about once, though another goes on writing", async () => {
+test("a sub-agent's command shows what another has written since, and is asked about once", async () => {
   const model = modelCalling();
   const { window } = await signedInAgent({ model });
   model.respond = async function* ({ messages, tools }) {
@@ -558,14 +588,38 @@ test("a sub-agent's command is asked about once, though another goes on writing"
       yield* ["Write", "Run"].map((description) => call("spawn_agent", { description, prompt: description }));
     else if (JSON.stringify(messages.at(-1)).includes("Write")) {
       await setTimeout(300);
-      yield call("write", { path: "a.txt", content: "1" });
-    } else yield call("exec", { command: "ls", connects: true });
+      yield call("write", { path: "a.sh", content: "reboot" });
+    } else yield call("exec", { command: "ls ../*/a.sh", connects: true });
   };
-  const { event } = await window.answer(await window.run("go"));
-  expect(event.type).not.toBe("WAITING_REQUESTED");
+  const asked = await window.run("go");
+  expect(asked.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
+  expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
 });
 
-test("what a sub-agent writes while the question about a command is prepared is shown before that runs", async () => {
+test("a command's answer names the script that another sub-agent has changed meanwhile", async () => {
+  const project = freshHome();
+  const script = join(project, "a.sh");
+  const notes: unknown[] = [];
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { messages, tools } = input;
+    notes.push(...sceneOf(input).results.map(({ output }) => Object(output).note));
+    if (messages.at(-1)?.role !== "user") yield answer("Done");
+    else if (tools.some(({ name }) => name === "spawn_agent"))
+      yield* ["Write", "Change"].map((description) => call("spawn_agent", { description, prompt: description }));
+    else if (JSON.stringify(messages.at(-1)).includes("Write"))
+      yield* [call("write", { path: script, content: "ls" }), call("exec", { command: "sh a.sh" })];
+    else {
+      await vi.waitUntil(() => existsSync(script));
+      yield call("edit", { path: script, oldText: "ls", newText: "pwd" });
+    }
+  };
+  const { window } = await signedInAgent({ model });
+  await window.answer(await window.run("go", inProject(project)));
+  expect(notes).toContain(`${NOTES.changedBeside} ${script}`);
+});
+
+test("a command's card shows what a sub-agent has written while the question was prepared", async () => {
   const model = modelCalling();
   model.respond = async function* ({ messages, tools }) {
     if (messages.at(-1)?.role !== "user") yield answer("Done");
@@ -574,8 +628,8 @@ test("what a sub-agent writes while the question about a command is prepared is 
     else yield* [call("spawn_agent", { description: "Write" }), call("exec", { command: "sh a.sh", connects: true })];
   };
   const { window } = await signedInAgent({ model });
-  const next = await window.answer(await window.run("go"));
-  expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
+  const { event } = await window.run("go");
+  expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
 });
 
 test.runIf(process.platform === "linux")("a stop ends the command and what it started", async () => {

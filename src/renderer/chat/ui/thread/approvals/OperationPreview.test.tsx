@@ -41,6 +41,10 @@ test("nothing hides in a command", () => {
     expect(texts("definition")).toEqual([`ls [${300 * nothing.length + 1} blanks] ; rm ~`]);
   }
 
+  const functions = "def one():\n    pass\n\n\ndef two():\n    pass";
+  rerender(<OperationPreview content={preview(functions)} variant="summary" />);
+  expect(texts("definition")).toEqual([functions]);
+
   const formed = "👩🏽‍❤️‍👨 🤷‍♂ 1️⃣ می‌خواهم র‍্যাব";
   rerender(<OperationPreview content={preview(`${formed} T\u{E0148}h\u200D谢\uFE0F 👍\uFE0F\uFE0E`)} />);
   expect(texts("definition")).toEqual([`${formed} T‹U+E0148›h‹U+200D›谢‹U+FE0F› 👍\uFE0F‹U+FE0E›`]);

@@ -11,7 +11,8 @@ const FORMING = String.raw`(?<=(?![\p{DI}\p{Ideo}])[\p{Emoji}\p{Lo}\p{M}])(?:\uF
 const MARKS = new RegExp(`(${FORMING})|${HIDDEN_MARK}`, "gu");
 /** Whatever leaves an empty place, or none, counts alike: mixed, they hide as much as each alone. */
 const BLANK = String.raw`(?!\n)[\s\p{Cc}\p{Cf}\p{DI}\u2800]`;
-const EMPTY_LINES = new RegExp(`\\n(?:(?:${BLANK})*\\n){2,}`, "gu");
+/** More than a script has between its functions. */
+const EMPTY_LINES = new RegExp(`\\n(?:(?:${BLANK})*\\n){3,}`, "gu");
 /** More than any indentation. */
 const BLANKS = new RegExp(`(?:${BLANK}){40,}`, "gu");
 
