@@ -59,7 +59,7 @@ const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlai
   const { schema } = state;
   if (parent.type.spec.code) return new Slice(Fragment.from(schema.text(text)), 0, 0);
   const lines = text.split("\n").filter((line) => line.trim());
-  const toParagraph = (line: string) => schema.node("paragraph", null, line ? schema.text(line) : null);
+  const toParagraph = (line: string) => schema.node("paragraph", null, line ? schema.text(line) : undefined);
   const toCell = (words: string) => schema.node("tableCell", null, toParagraph(words));
   const toRow = (line: string) => schema.node("tableRow", null, line.split("\t").map(toCell));
   if (isInTable(state)) {
