@@ -42,7 +42,7 @@ const heldOf = (text: string) =>
     .replace(/^ +| +$/gm, "")
     .replace(/ +/g, " ")
     .replace(/ ?\t ?/g, " ")
-    .replace(/^([•◦▪·o§–-]|\w{1,3}[.)]) /gm, "")
+    .replace(/^([•◦▪·o§*–-]|\w{1,3}[.)]) /gm, "")
     .split("\n")
     .filter(Boolean)
     .join("\n");
