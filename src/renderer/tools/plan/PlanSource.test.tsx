@@ -196,7 +196,7 @@ test.each([
     "| Bag<br>red<br>blue | 2 |",
   ],
   ["<p>Sale</p><table><tr><td>Bag<td>2</table>", "Sale\nBag\t2", "| Sale | |\n| Bag | 2 |"],
-  ["", "Bag\t2\n\t5", "| Bag | 2 |\n| | 5 |"],
+  ["", "Bag\t2\n\t\n\t5\n", "| Bag | 2 |\n| | |\n| | 5 |"],
 ])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
   const { editor, typeBehind, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
   typeBehind("Cup", "");

@@ -63,7 +63,8 @@ const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlai
   const toCell = (words: string) => schema.node("tableCell", null, toParagraph(words));
   const toRow = (line: string) => schema.node("tableRow", null, line.split("\t").map(toCell));
   if (isInTable(state)) {
-    if (text.includes("\t")) return new Slice(Fragment.from(lines.map(toRow)), 0, 0);
+    // An empty row stays: the prices below it belong to the products beside them.
+    if (text.includes("\t")) return new Slice(Fragment.from(text.replace(/\n$/, "").split("\n").map(toRow)), 0, 0);
   } else if (lines.length > 1 && /^ |\t/m.test(text))
     return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
   return Slice.maxOpen(Fragment.from(lines.map(toParagraph)));
