@@ -56,7 +56,7 @@ export const PastedText = Extension.create<PastedTextOptions>({
   },
 });
 
-function textOf(nodes: readonly Node[], separator = nodes[0]?.isInline ? "" : "\n"): string {
+export function textOf(nodes: readonly Node[], separator = nodes[0]?.isInline ? "" : "\n"): string {
   const texts = nodes.map((node) => {
     if (node.isLeaf) return node.text ?? node.type.spec.toText?.({ node }) ?? "";
     return textOf(node.children, node.type.name === "tableRow" ? "\t" : undefined);

@@ -26,9 +26,11 @@ export type PlanReview = z.infer<typeof PlanReview>;
 /** The three forms of a decision, each with the given fields besides its own. */
 export function planReviewDecisionWith<Fields extends z.ZodRawShape>(fields: Fields) {
   const decision = { ...fields, sessionId: nonBlankText, interactionId: nonBlankText, idempotencyKey: nonBlankText };
+  // Trimmed, a pasted table would lose its empty corner.
+  const text = z.string().regex(/\S/);
   return taggedBy("action", [
     strictRecord({ ...decision, action: z.literal("approve") }),
-    strictRecord({ ...decision, action: z.literal("feedback"), text: nonBlankText, isPasted: z.boolean().optional() }),
+    strictRecord({ ...decision, action: z.literal("feedback"), text, isPasted: z.boolean().optional() }),
     strictRecord({ ...decision, action: z.literal("dismiss") }),
   ]);
 }

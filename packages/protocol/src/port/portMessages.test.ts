@@ -82,6 +82,12 @@ test.each<[object, string[]]>([
   expect(issuesOf(PagePortMessage, message)).toEqual(issues);
 });
 
+test("feedback on a plan keeps the empty corner of a pasted table", () => {
+  const decision = buildPlanReviewRequest("s", "i", { action: "feedback", text: "\tMay\nMug\t5" });
+  const message = { type: "chat-plan-review-resolve", ...decision };
+  expect(checked(PagePortMessage, message)).toEqual(message);
+});
+
 test("a request keeps the unknown keys of its data", () => {
   const request = makeChatRequest({
     data: { modelSwitch: {}, context: { hint: 1, files: [{ name: "a.csv", hint: 2 }] } },

@@ -163,6 +163,8 @@ test.each([
     "| |\n| -------- |\n| Order #1 |\n\n| | |\n| --- | --- |\n| Mug | 5 |",
   ],
   ["", "Mug\v5.00", "Mug\n\n5.00"],
+  // Mails hold these signs as pictures.
+  ["<p><img alt='❌'> Ship the mug</p>", "❌ Ship the mug", "❌ Ship the mug"],
 ])("a page pasted into a plan keeps its form only where that says the same: %s", (html, text, markdown) => {
   const { editor, written } = open("");
   const getData = (format: string) => ({ "text/html": html, "text/plain": text })[format] ?? "";
@@ -184,4 +186,21 @@ test("a copied cell goes into the text, a row into the table's cells, and what i
   paste("Bag", "2.00");
   editor.view.dispatch(editor.state.tr.insertText(" net"));
   expect(written()).toContain("| Bag | 2.00 net |");
+});
+
+test.each([
+  ["<ul><li>red<li>blue</ul>", "red\nblue", "| Cupred<br>blue | 7 |"],
+  [
+    "<table><tr><td>Bag<ul><li>red<li>blue</ul><td><h3>2</h3></table>",
+    "Bag\nred\nblue\t2",
+    "| Bag<br>red<br>blue | 2 |",
+  ],
+  ["<p>Sale</p><table><tr><td>Bag<td>2</table>", "Sale\nBag\t2", "| Sale | |\n| Bag | 2 |"],
+  ["", "Bag\t2\n\t\n\t5\n", "| Bag | 2 |\n| | |\n| | 5 |"],
+])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
+  const { editor, typeBehind, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
+  typeBehind("Cup", "");
+  const getData = (format: string) => ({ "text/html": html, "text/plain": text })[format] ?? "";
+  fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
+  expect(written()).toBe(`| Mug | 9 |\n|-|-|\n${rows}`);
 });

@@ -5,10 +5,10 @@ import { Markdown } from "@tiptap/markdown";
 import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, Slice } from "@tiptap/pm/model";
 import { Plugin, Selection } from "@tiptap/pm/state";
-import { handlePaste as fillCells } from "@tiptap/pm/tables";
+import { handlePaste as fillCells, isInTable } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
-import { PastedText } from "../../ui-kit/PastedText.ts";
+import { PastedText, textOf } from "../../ui-kit/PastedText.ts";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
 export function planExtensions(): Extensions {
@@ -34,6 +34,7 @@ export function planExtensions(): Extensions {
 /**
  * Without empty lines and the spaces around the others, which Markdown doesn't keep. In HTML a tab may be several spaces, and
  * so may the one within an amount. The marks of a list stand in the text of Word and LibreOffice only: HTML draws them.
+ * Any other sign counts: of "✅" and "❌", which mails hold as pictures, the HTML would leave nothing.
  */
 const heldOf = (text: string) =>
   text
@@ -41,7 +42,7 @@ const heldOf = (text: string) =>
     .replace(/^ +| +$/gm, "")
     .replace(/ +/g, " ")
     .replace(/ ?\t ?/g, " ")
-    .replace(/^([^\d\s]|\w{1,3}[.)]) /gm, "")
+    .replace(/^([•◦▪·o§*–-]|\w{1,3}[.)]) /gm, "")
     .split("\n")
     .filter(Boolean)
     .join("\n");
@@ -54,12 +55,19 @@ const PastedLines = Extension.create({
   ],
 });
 
-const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlain, { state: { schema } }) => {
+const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlain, { state }) => {
+  const { schema } = state;
   if (parent.type.spec.code) return new Slice(Fragment.from(schema.text(text)), 0, 0);
   const lines = text.split("\n").filter((line) => line.trim());
-  if (lines.length > 1 && /^ |\t/m.test(text))
+  const toParagraph = (line: string) => schema.node("paragraph", null, line ? schema.text(line) : undefined);
+  const toCell = (words: string) => schema.node("tableCell", null, toParagraph(words));
+  const toRow = (line: string) => schema.node("tableRow", null, line.split("\t").map(toCell));
+  if (isInTable(state)) {
+    // An empty row stays: the prices below it belong to the products beside them.
+    if (text.includes("\t")) return new Slice(Fragment.from(text.replace(/\n$/, "").split("\n").map(toRow)), 0, 0);
+  } else if (lines.length > 1 && /^ |\t/m.test(text))
     return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
-  return Slice.maxOpen(Fragment.from(lines.map((line) => schema.node("paragraph", null, schema.text(line)))));
+  return Slice.maxOpen(Fragment.from(lines.map(toParagraph)));
 };
 
 /** A single cell, such as a price, is its text. As a table it would cut a sentence in two, and replace a whole cell. */
@@ -69,13 +77,18 @@ const withoutOnlyCell: EditorProps["transformPasted"] = (slice) => {
   return content === slice.content || content.firstChild?.type.spec.tableRole ? slice : Slice.maxOpen(content);
 };
 
-/** The cells that were filled stay selected, so the next letter would take the place of a price. */
+/** A table among texts would tear this one in two, and a price off its product: its lines fill cells, too. */
 const fillTable: EditorProps["handlePaste"] = (view, event, slice) => {
   view.dispatch(closeHistory(view.state.tr));
-  if (!fillCells(view, event, slice)) return false;
-  const { doc, selection, tr } = view.state;
-  view.dispatch(closeHistory(tr).setSelection(Selection.near(doc.resolve(selection.to), -1)));
-  return true;
+  if (fillCells(view, event, slice)) {
+    // The filled cells stay selected, so the next letter would take the place of a price.
+    const { doc, selection, tr } = view.state;
+    view.dispatch(closeHistory(tr).setSelection(Selection.near(doc.resolve(selection.to), -1)));
+    return true;
+  }
+  const { content } = slice.content;
+  if (!isInTable(view.state) || content.every(({ type }) => type.name === "paragraph" || type.isInline)) return false;
+  return view.pasteText(textOf(content), event);
 };
 
 /** Unlike the usual one it keeps a picture that stands alone, and its text never turns into a list or a heading. */
@@ -84,7 +97,16 @@ const Paragraph = Node.create({
   priority: 1000,
   group: "block",
   content: "inline*",
-  parseHTML: () => [{ tag: "p" }],
+  parseHTML: () => [
+    { tag: "p" },
+    // In a cell their lines are paragraphs. They would tear the table in two.
+    {
+      tag: "ul, ol, li, h1, h2, h3, h4, h5, h6, blockquote, pre, hr",
+      skip: true,
+      context: "tableCell//|tableHeader//",
+      priority: 100,
+    },
+  ],
   renderHTML: () => ["p", 0],
   parseMarkdown: (token, { createNode, parseInline }) => createNode("paragraph", {}, parseInline(token.tokens ?? [])),
   renderMarkdown: (node, { renderChildren }) =>

@@ -11,11 +11,13 @@ const panel = () => screen.queryByRole("dialog");
 const nameField = () => screen.getByRole("textbox", { name: "Name" });
 const submitButton = () => screen.getByRole("button", { name: "Submit Feedback" });
 const shownPictures = () => screen.queryAllByText(/\.png$/).map(({ textContent }) => textContent);
-const paste = (...files: File[]) => fireEvent.paste(document.body, { clipboardData: { files } });
+const paste = (files: File[], text = "") =>
+  fireEvent.paste(document.body, { clipboardData: { files, getData: () => text } });
 
 function showPanel() {
   const page = scriptPage();
   page.bridge("getAppIdentity").mockResolvedValue({ appVersion: "1.2.3", arch: "x64" });
+  page.bridge("getFilePath").mockReturnValue("");
   const addresses = new Set<string>();
   vi.spyOn(URL, "createObjectURL").mockImplementation((file) => {
     addresses.add(`blob:${Object(file).name}`);
@@ -38,15 +40,17 @@ test("screenshots are taken up to three, refused together, can be picked again, 
   const { toasts, addresses } = showPanel();
   const chooser = document.querySelector("input[type=file]") as HTMLInputElement;
   fireEvent.change(chooser, { target: { files: [picture("a.png"), picture("notes.txt", 1, "text/plain")] } });
-  paste(picture("a.png"), picture("huge.png", 10 * 1024 * 1024 + 1));
+  paste([picture("a.png"), picture("huge.png", 10 * 1024 * 1024 + 1)]);
   expect(toasts).toEqual(["Only JPG, PNG, and GIF images are supported", "Each screenshot must be 10 MB or smaller"]);
-  expect([paste(picture("notes.txt", 1, "text/plain")), shownPictures()]).toEqual([true, []]);
+  expect([paste([picture("notes.txt", 1, "text/plain")]), shownPictures()]).toEqual([true, []]);
+  // The cells of a spreadsheet go into the focused field.
+  expect([paste([picture("image.png")], "Mug\t5"), shownPictures()]).toEqual([true, []]);
 
   const same = picture("a.png");
   await userEvent.upload(chooser, same);
   await userEvent.click(screen.getByRole("button", { name: "Remove screenshot" }));
   await userEvent.upload(chooser, same);
-  expect(paste(picture("b.png"), picture("c.png"), picture("d.png"))).toBe(false);
+  expect(paste([picture("b.png"), picture("c.png"), picture("d.png")])).toBe(false);
   expect(shownPictures()).toEqual(["a.png", "b.png", "c.png"]);
   expect(screen.queryByRole("button", { name: "Add another screenshot" })).toBeNull();
 

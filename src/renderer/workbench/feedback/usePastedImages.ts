@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { copiedFiles } from "../../ui-kit/copiedFiles.ts";
 import { useLatest } from "../../ui-kit/useLatest.ts";
 
 /** Takes the images of every paste in the window, before the focused field can. Any other paste goes its usual way. */
@@ -6,7 +7,8 @@ export function usePastedImages(onImages: (images: File[]) => void): void {
   const latestOnImages = useLatest(onImages);
   useEffect(() => {
     function onPaste(event: ClipboardEvent): void {
-      const images = [...(event.clipboardData?.files ?? [])].filter(({ type }) => type.startsWith("image/"));
+      const files = copiedFiles(event.clipboardData, (file) => Boolean(window.desktopAPI.getFilePath(file)));
+      const images = files.filter(({ type }) => type.startsWith("image/"));
       if (images.length === 0) return;
       event.preventDefault();
       event.stopPropagation();

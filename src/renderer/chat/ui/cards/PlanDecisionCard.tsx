@@ -5,6 +5,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
+import { trimMessage } from "../../trimMessage.ts";
 import { isPasted } from "../isPasted.ts";
 import { DecisionCard } from "./DecisionCard.tsx";
 import { OptionRow } from "./OptionRow.tsx";
@@ -30,7 +31,7 @@ export function PlanDecisionCard({ reviewKey, topic, onAction }: PlanDecisionCar
   const feedback = useCardDraft(reviewKey, Feedback, { text: "" });
   const [progress, setProgress] = useState<Progress>({ status: "idle" });
   const isBusy = progress.status !== "idle";
-  const text = feedback.draft.text.trim();
+  const text = trimMessage(feedback.draft.text);
   const written: PlanReviewDecision = text
     ? { action: "feedback", ...feedback.draft, text }
     : { action: "dismiss", source: "skip" };

@@ -221,12 +221,12 @@ test("feedback on a plan lasts until the plan is decided, and says that it was p
   const card = <PlanDecisionCard reviewKey="s1:i1" onAction={onAction} />;
   const { unmount } = render(card);
   await userEvent.click(screen.getByRole("textbox"));
-  await userEvent.paste("Much cheaper");
+  await userEvent.paste("\tMay\nMug\t5");
   unmount();
   const { unmount: leaveAgain } = render(card);
   await userEvent.type(screen.getByRole("textbox"), "!");
   await click("Submit");
-  expect(onAction).toHaveBeenCalledWith({ action: "feedback", text: "Much cheaper!", isPasted: true });
+  expect(onAction).toHaveBeenCalledWith({ action: "feedback", text: "\tMay\nMug\t5!", isPasted: true });
   leaveAgain();
   render(card);
   expect(screen.getByRole("textbox")).toHaveValue("");

@@ -1,6 +1,7 @@
 import { uniqBy } from "es-toolkit";
 import { createStore } from "zustand";
 import { fileNameFromPath } from "../../../../files/fileNames.ts";
+import { copiedFiles } from "../../../../ui-kit/copiedFiles.ts";
 
 /** The path is its identity: no list holds one twice. */
 export type ComposerAttachment = { name: string; path: string };
@@ -61,11 +62,10 @@ export class AttachmentList {
 
   /** Answers whether the clipboard's files were taken. */
   paste(clipboard: DataTransfer): boolean {
-    const files = [...clipboard.files];
+    const { getFilePath, onSaveImageToTemp } = this.options();
+    const files = copiedFiles(clipboard, (file) => Boolean(getFilePath?.(file)));
     const pathless = this.addFiles(files);
-    // A spreadsheet puts a picture of the copied cells beside their text.
-    const { onSaveImageToTemp } = this.options();
-    const pictures = onSaveImageToTemp && !clipboard.getData("text/plain") ? pathless : [];
+    const pictures = onSaveImageToTemp ? pathless : [];
     for (const [index, picture] of pictures.entries()) {
       const name = picture.name || `clipboard-${Date.now()}-${index}`;
       onSaveImageToTemp?.(picture).then(
