@@ -11,6 +11,7 @@ import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.t
 import { LastingStateProvider } from "../../shell/state/lastingState.tsx";
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { ScheduledTasksPage } from "./ScheduledTasksPage.tsx";
+import { refetchRunsOf, scheduleKeys } from "./service/scheduleCache.ts";
 import { scheduleService } from "./service/scheduleService.ts";
 
 type Answer = (params: Record<string, unknown>) => unknown;
@@ -228,6 +229,21 @@ test.each([1, 50, 51, 101, 480])("the calendar knows the first two of a day's %i
   const first = runs.slice(-2).map(({ executionId }) => executionId);
   expect([day.total, first]).toEqual([total, total > 1 ? ["2", "1"] : ["1"]]);
 });
+
+test.each([
+  [null, true],
+  ["2027-01-04T09:00:00Z", false],
+])(
+  "what the calendar has of a past day, with a run that ended at %s, is read again: %s",
+  async (finishedAt, isRead) => {
+    await showPage([], { "cronTaskExecution.list": () => pageOf([run("late", { finishedAt })]) });
+    const day = { from: new Date(0), to: new Date(1) };
+    const queryKey = [...scheduleKeys.calendar, "day", day.to.toISOString()];
+    queryClient.setQueryData(queryKey, await scheduleService.listFirstExecutionsOfDay(day));
+    refetchRunsOf(["a"]);
+    expect(queryClient.getQueryState(queryKey)?.isInvalidated).toBe(isRead);
+  },
+);
 
 test("an existing task is edited once it is there, and what the editor can't show stays", async () => {
   const references = [{ kind: "url", title: "Fees", locatorType: "url", locator: "https://example.com" }] as const;

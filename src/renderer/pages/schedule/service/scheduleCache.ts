@@ -56,9 +56,9 @@ export function refetchRunsOf(taskIds: string[]): void {
   });
 }
 
-/** Of a span's runs; of one day, there is a page of them. */
+/** Of a span's runs; of one day, there are the first ones. */
 function holdsOpenRun(data: unknown): boolean {
-  const runs: unknown = Array.isArray(data) ? data : Object(data).items;
+  const runs: unknown = Array.isArray(data) ? data : Object(data).runs;
   return Array.isArray(runs) && runs.some((run: Partial<CronTaskExecution>) => run.finishedAt === null);
 }
 
