@@ -92,8 +92,12 @@ export class ToolPages {
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
     if (pages.length === 1) refuse("cannot close the last tab");
-    if (await this.parts.browser.holdsTypedText(page.pageId)) refuse("the user has typed text there, so it stays open");
-    await this.parts.browser.closePage(page.pageId);
+    const { browser } = this.parts;
+    const dialogs = await browser.dialogs.watch(page.pageId);
+    // It would go with the tab, and until then the page can't tell what it holds.
+    if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
+    if (await browser.holdsTypedText(page.pageId)) refuse("the user has typed text there, so it stays open");
+    await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }
 

@@ -1201,6 +1201,9 @@ test("an address opens beside what somebody has typed, and over anything else, a
     chromium.browser.connection.send("Input.insertText", { text: "Ann, " }, sessionId);
   await withPageSession(chromium.browser.connection, pageId, insert);
   const { pageId: opened } = Object(await navigate("beside"));
+  await chromium.browser.dialogs.watch(pageId);
+  await evaluate(`void setTimeout(confirm, 200, "Send?")`);
+  await pause(400);
   await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("has typed text there");
   expect(await evaluate("document.body.innerText")).toContain("Ann, ");
   await expect.poll(() => ask("browser_get_text", {}, { ...DIRECT, pageId: opened })).toContain("/beside");
@@ -1237,6 +1240,25 @@ test("a message that the page shows after a text is told before the next address
     expect(title).toBe("Prices");
     await (await chromium.browser.dialogs.watch(pageId)).dismiss();
   }
+});
+
+test("the agent goes on behind what only tells something, and in a page that isn't to be left unsaved", async () => {
+  const { ask, evaluate } = await onForm(
+    `<input oninput="onbeforeunload = (event) => event.preventDefault()">
+     <button onclick="onbeforeunload = null; alert('Saved'); location = '/next'">Save</button>`,
+  );
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "12" });
+  await evaluate("void setTimeout(alert, 200, 'Not saved')");
+  await pause(400);
+  // The agent may not hear of what this tells.
+  await expect(evaluate("location.href")).rejects.toThrow("Not saved");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("Not saved");
+  await ask("browser_snapshot");
+  await expect(ask("browser_navigate", { url: "https://shop.test/away" })).rejects.toThrow(/Leave site.*save what/);
+  expect(await ask("browser_snapshot")).toMatchObject({ elements: [{ name: "12" }, { name: "Save" }] });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("Saved");
+  expect(await ask("browser_get_text")).toContain("/next");
 });
 
 test("a tab that waits for a message in one that it has opened tells which that is", async () => {

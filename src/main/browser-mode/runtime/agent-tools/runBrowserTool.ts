@@ -9,7 +9,7 @@ import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devt
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { ToolParams } from "./ToolParams.ts";
-import { tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
+import { needsAnswer, tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
 
 export interface BrowserToolCall {
@@ -105,6 +105,11 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     await browser.awakePages.wake(pageId);
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
+    if (dialogs.open?.isTold && !needsAnswer(dialogs.open)) {
+      // The page then goes on, perhaps to another address.
+      const close = () => browser.keepInPlace(() => dialogs.dismiss());
+      await browser.requests.follow(pageId, ACTS.fetchesWithin, close);
+    }
     // Where the page is, it knows at any time.
     const asksPlace = scope.params.flag("isLook");
     // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
@@ -114,7 +119,7 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
       await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId), { isAct: false }).catch(() => {});
     throwIfCancelled(scope.signal);
     const isAct = fetchesWithin !== undefined && !asksPlace;
-    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope), { isAct });
+    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope), { isAct, isQuiet: asksPlace });
     const act = () => (presses ? browser.press(use) : use());
     const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, act) : act());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.

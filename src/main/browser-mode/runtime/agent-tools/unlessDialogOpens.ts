@@ -5,20 +5,33 @@ import { BrowserToolError } from "./BrowserToolError.ts";
 
 const MAX_TOLD_LENGTH = 1000;
 const LEFT_TO_USER = "It waits for the user's answer; opening another address cancels it";
+/** These leave nothing to decide once the agent knows them: one only tells something, the other then keeps the page. */
+const WAYS_ON: Record<string, string> = {
+  alert: "Your next call here closes it",
+  beforeunload: "The page stays when you go on here: save what it holds first, or open the other address in a new tab",
+};
 
-/**
- * Ends with the text of a dialog that is open or opens meanwhile. The answer is left to the person. Only an act can have
- * led to it; any other work comes before one, or only looks.
- */
+interface Work {
+  /** Only an act can have led to a dialog; any other work comes before one, or only looks. */
+  isAct: boolean;
+  /** The agent may not hear of its failure. */
+  isQuiet?: boolean;
+}
+
+/** Ends with the text of a dialog that is open or opens meanwhile. An answer is left to the person. */
 export async function unlessDialogOpens<Result>(
   watch: DialogWatch,
   work: () => Result,
-  { isAct }: { isAct: boolean },
+  { isAct, isQuiet = false }: Work,
 ): Promise<Awaited<Result>> {
-  if (watch.open) throw failureBefore(watch.open);
+  const failure = (dialog: PageDialog, isOutcome: boolean) => {
+    dialog.isTold ||= !isQuiet;
+    return isOutcome ? failureOf(dialog) : failureBefore(dialog);
+  };
+  if (watch.open) throw failure(watch.open, false);
   let stopListening = () => {};
   const opened = new Promise<never>((_resolve, reject) => {
-    stopListening = watch.openings.add((dialog) => reject(isAct ? failureOf(dialog) : failureBefore(dialog)));
+    stopListening = watch.openings.add((dialog) => reject(failure(dialog, isAct)));
   });
   try {
     return await Promise.race([work(), opened]);
@@ -26,6 +39,8 @@ export async function unlessDialogOpens<Result>(
     stopListening();
   }
 }
+
+export const needsAnswer = ({ type }: PageDialog) => !Object.hasOwn(WAYS_ON, type);
 
 /** Of a page that doesn't answer, the reason, if it is open in another tab. */
 export async function tellHoldUp(error: unknown, dialogs: PageDialogs, pageId = ""): Promise<never> {
@@ -38,22 +53,23 @@ export async function tellHoldUp(error: unknown, dialogs: PageDialogs, pageId = 
 }
 
 function failureBefore(dialog: PageDialog): BrowserToolError {
-  dialog.isTold = true;
   // The address may have been opened before, so "nothing was done" would be wrong.
   return new BrowserToolError(
     "TOOL_RUNTIME_ERROR",
-    `nothing can be done here: ${describe(dialog)} is open. ${LEFT_TO_USER}`,
+    `nothing can be done here: ${describe(dialog)} is open. ${wayOn(dialog)}`,
   );
 }
 
 function failureOf(dialog: PageDialog): BrowserToolError {
-  dialog.isTold = true;
   if (dialog.type === "file")
     return new BrowserToolError("FILE_NEEDED", "this takes a file, which only the user can choose");
+  const opened = `the page opened ${describe(dialog)}`;
   // Tried again, it would happen twice.
-  const opened = `the page opened ${describe(dialog)}. What led to it has been done, so don't repeat it`;
-  return new BrowserToolError("TOOL_RUNTIME_ERROR", `${opened}. ${LEFT_TO_USER}`);
+  const done = dialog.type === "beforeunload" ? "" : ". What led to it has been done, so don't repeat it";
+  return new BrowserToolError("TOOL_RUNTIME_ERROR", `${opened}${done}. ${wayOn(dialog)}`);
 }
+
+const wayOn = ({ type }: PageDialog) => WAYS_ON[type] ?? LEFT_TO_USER;
 
 function describe({ type, message }: PageDialog): string {
   if (type === "print") return "the print preview";
