@@ -61,6 +61,11 @@ export function isFocusFreeFor(place: string): boolean {
   return isFocusLost() && last === place;
 }
 
+/** For what has come up at this message field, which may take the keys now. */
+export function offerFocus(place: string): void {
+  if (isFocusFreeFor(place)) focusField(place);
+}
+
 /** A message field that holds words was the last to have the focus: what is typed next may still be meant for them. */
 export function isMessageHalfWritten(): boolean {
   return Boolean(trail[0]?.matches("[data-message-field]") && trail[0].textContent);
@@ -98,16 +103,29 @@ function settleFocus(): void {
   if (isFocusLost() || isCovered(document.activeElement)) goOnFrom(trail);
 }
 
-function goOnFrom(used: Element[]): void {
+/** Whether anything has taken the focus. */
+function goOnFrom(used: Element[]): boolean {
   const place = placeIn(used);
-  if (!place) return void used.some(takesFocus);
-  focusField(place.getAttribute("data-message-place"));
+  return place ? focusField(place.getAttribute("data-message-place")) : used.some(takesFocus);
 }
 
-/** While it can't be used, the focus stays lost, and the composer or a card takes it as soon as it can. */
-function focusField(place: string | null): void {
-  const field = document.querySelectorAll<HTMLElement>(`[data-message-place="${place}"] [data-message-field]`);
-  if ([...field].some((shown) => shown.isContentEditable && takesFocus(shown))) unwantedKey = lastKey;
+/** Or the card that stands in its place. While neither can be used, the focus stays lost, and the one that comes up takes it. */
+function focusField(place: string | null): boolean {
+  const fields = document.querySelectorAll<HTMLElement>(`[data-message-place="${place}"] [data-message-field]`);
+  const cards = document.querySelectorAll<HTMLElement>(`[data-message-place="${place}"][data-slot=decision-card]`);
+  const isTaken =
+    [...fields].some((shown) => shown.isContentEditable && takesFocus(shown)) || [...cards].some(focusCard);
+  if (isTaken && document.activeElement?.matches(TEXTS)) unwantedKey = lastKey;
+  return isTaken;
+}
+
+/** Half an answer goes on. Without one it is the card itself, never a button: a key meant for the message decides nothing. */
+function focusCard(card: HTMLElement): boolean {
+  if (card.contains(document.activeElement) && !isFocusLost()) return true;
+  const answer = [...card.querySelectorAll("textarea")].find(
+    (text) => text.value || text.matches("[data-only-answer]"),
+  );
+  return Boolean(answer && takesFocus(answer)) || takesFocus(card);
 }
 
 /** A text that goes while somebody types in it leads to no other one. */
@@ -170,9 +188,11 @@ function noteClick({ target, detail }: MouseEvent): void {
   const used = control ? trailOf(control) : [];
   settleSoon(() => {
     const focused = document.activeElement;
-    const isStillThere = focused && used.includes(focused) && !used[0]?.matches("[data-popup-open]");
-    if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) goOnFrom(used);
-    else settleFocus();
+    const isStillThere =
+      focused instanceof HTMLElement && used.includes(focused) && !used[0]?.matches("[data-popup-open]");
+    if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) {
+      if (!goOnFrom(used)) focused.blur();
+    } else settleFocus();
   });
 }
 
@@ -212,7 +232,7 @@ function noteKey(event: KeyboardEvent): void {
     if (key.length > 1) event.preventDefault();
   }
   // The second press of a double one, or a key held down, was meant for what has just closed, and would send the text.
-  if (key === unwantedKey && (key === "Enter" || key === " ")) {
+  if (key === unwantedKey && (key === "Enter" || key === " ") && !event.ctrlKey && !event.metaKey) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }

@@ -28,6 +28,7 @@ interface ConversationComposerProps extends Pick<ChatSessionView, OfSession> {
   /** Of the session. */
   isLoaded: boolean;
   editable: boolean;
+  isTypedOn: boolean;
   canSend: boolean;
 }
 
@@ -83,6 +84,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
       ref={composerRef}
       {...desktopComposerFiles}
       editable={editable}
+      isTypedOn={props.isTypedOn}
       lockedReason={props.archived ? texts("archivedSession") : undefined}
       canSend={props.canSend}
       canStop={props.canStop}
