@@ -5,10 +5,11 @@ import { connect, run } from "./chatInWindow.ts";
 import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
-import { CARD, chooseInMenu, launchWithPanel, sessionRow, untilReads } from "./panelInWindow.ts";
+import { CARD, chooseInMenu, launchWithPanel, sessionRow, THREAD, untilReads } from "./panelInWindow.ts";
 import { pressControl } from "./threadInWindow.ts";
 
 const AUTHORIZATION = `${ASSISTANT} [aria-description="Request approval"]`;
+const COPY_REPLY = `${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`;
 const TASK_MENU = 'article[data-task]:first-of-type button[aria-label="More actions"]';
 
 /** With keys, one after the other: an input method would find the last field by itself. */
@@ -39,6 +40,11 @@ test("half a message outlives what is done beside it, and whoever uses a control
     "a look at the attachments": () => page.click(`${ASSISTANT} [aria-label="Add attachment"]`),
     "a look at the folder": () => clickOn(page, "Workspace folder"),
     "a look at the computer": () => page.click(`${ASSISTANT} [aria-label="Choose where this chat runs"]`),
+    "a copy, with the button's tooltip open": async () => {
+      await page.movePointer(COPY_REPLY);
+      await page.waitFor("[role=tooltip]");
+      await page.click(COPY_REPLY);
+    },
     "a choice": async () => {
       await openMenu();
       await page.click("[role=menuitem]:first-child");
@@ -91,7 +97,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
     }
   }
-  // Whoever doesn't look up when a question comes goes on in the message, and answers nothing by Enter.
+  // Whoever doesn't look up when a question comes goes on in the message, in view, and answers nothing by Enter.
   await page.click(sessionRow("compact lamps"));
   await clearComposer(page);
   await page.type("Half");
@@ -100,6 +106,9 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await typeOn(page, " now");
   await page.press("Enter");
   expect(await composerContent(page)).toMatchObject({ text: "Half now" });
+  await clearComposer(page);
+  await typeOn(page, "Or now");
+  expect(await composerContent(page)).toMatchObject({ text: "Or now" });
   await pressControl(page, "Custom", CARD);
   await page.waitFor(`${CARD} textarea:focus`);
   await typeOn(page, "By ");
@@ -118,9 +127,9 @@ test("half a message outlives what is done beside it, and whoever uses a control
   });
   const params = { id: asked.sessionId };
   await page.call("agentAPI.control", { resource: "session", action: "stop", params });
-  await page.waitFor(MESSAGE_FIELD);
+  await page.waitFor(`${ASSISTANT}:not(:has([data-slot=decision-card]))`);
   await page.type("好");
-  expect(await composerContent(page)).toMatchObject({ text: "Half now" });
+  expect(await composerContent(page)).toMatchObject({ text: "Or now" });
 
   // The second half of a double click in the list of recent sessions, which has closed, lands on what lies beneath.
   await page.click(sessionRow(task));

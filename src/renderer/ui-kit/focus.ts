@@ -1,3 +1,4 @@
+import { partition } from "es-toolkit";
 import { useEffect } from "react";
 import { isFieldAwaited, isFieldInUse } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
@@ -5,6 +6,10 @@ import { isRepeatedClick } from "./repeatedClicks.ts";
 
 const CONTROLS = "button, a, summary, [role=menuitem], [role=option]";
 const TEXTS = "input, textarea, [contenteditable=true]";
+/** A tooltip that is open leaves the keys free. */
+const WITH_OPEN_MENU = "[data-popup-open][aria-haspopup]";
+/** It stands in for the message field. */
+const CARD = "[data-slot=decision-card]";
 /** The focus can still lie there, but no key does anything: a disabled button, or an item of a menu that is fading out. */
 const WITHOUT_USE = ":disabled, [hidden] *, [data-closed], [data-closed] *";
 /** They lie over the page, and remember what had the focus before. */
@@ -63,7 +68,7 @@ export function isFocusFreeFor(place: string): boolean {
 
 /** For what has come up at this message field, which may take the keys now. */
 export function offerFocus(place: string): void {
-  if (isFocusFreeFor(place)) focusField(place);
+  if (isFocusFreeFor(place)) focusField(place, placeIn(trail));
 }
 
 /** A message field that holds words was the last to have the focus: what is typed next may still be meant for them. */
@@ -106,26 +111,26 @@ function settleFocus(): void {
 /** Whether anything has taken the focus. */
 function goOnFrom(used: Element[]): boolean {
   const place = placeIn(used);
-  return place ? focusField(place.getAttribute("data-message-place")) : used.some(takesFocus);
+  return place ? focusField(place.getAttribute("data-message-place"), place) : used.some(takesFocus);
 }
 
-/** Or the card that stands in its place. While neither can be used, the focus stays lost, and the one that comes up takes it. */
-function focusField(place: string | null): boolean {
-  const fields = document.querySelectorAll<HTMLElement>(`[data-message-place="${place}"] [data-message-field]`);
-  const cards = document.querySelectorAll<HTMLElement>(`[data-message-place="${place}"][data-slot=decision-card]`);
-  const isTaken =
-    [...fields].some((shown) => shown.isContentEditable && takesFocus(shown)) || [...cards].some(focusCard);
+/**
+ * Or the card above it: half an answer goes first, and the card itself takes the keys only where there is nothing to write
+ * in, never one of its buttons. Whoever used one of the two stays there. While none can be used, the focus stays lost, and
+ * what comes up takes it.
+ */
+function focusField(name: string | null, used?: Element): boolean {
+  if (used?.matches(CARD) && !isFocusLost()) return true;
+  const find = (inside: string) => [
+    ...document.querySelectorAll<HTMLTextAreaElement>(`[data-message-place="${name}"]${inside}`),
+  ];
+  const answers = find(`${CARD} textarea`).filter((text) => text.value || text.matches("[data-only-answer]"));
+  const messages = find(" [data-message-field]").filter((text) => text.isContentEditable);
+  const isTaken = partition([...answers, ...messages, ...find(CARD)], (text) => Boolean(used?.contains(text)))
+    .flat()
+    .some(takesFocus);
   if (isTaken && document.activeElement?.matches(TEXTS)) unwantedKey = lastKey;
   return isTaken;
-}
-
-/** Half an answer goes on. Without one it is the card itself, never a button: a key meant for the message decides nothing. */
-function focusCard(card: HTMLElement): boolean {
-  if (card.contains(document.activeElement) && !isFocusLost()) return true;
-  const answer = [...card.querySelectorAll("textarea")].find(
-    (text) => text.value || text.matches("[data-only-answer]"),
-  );
-  return Boolean(answer && takesFocus(answer)) || takesFocus(card);
 }
 
 /** A text that goes while somebody types in it leads to no other one. */
@@ -188,8 +193,7 @@ function noteClick({ target, detail }: MouseEvent): void {
   const used = control ? trailOf(control) : [];
   settleSoon(() => {
     const focused = document.activeElement;
-    const isStillThere =
-      focused instanceof HTMLElement && used.includes(focused) && !used[0]?.matches("[data-popup-open]");
+    const isStillThere = focused instanceof HTMLElement && used.includes(focused) && !used[0]?.matches(WITH_OPEN_MENU);
     if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) {
       if (!goOnFrom(used)) focused.blur();
     } else settleFocus();
@@ -205,9 +209,7 @@ function leaveMenuToWrite(event: KeyboardEvent): void {
   const focused = isFocusLost() ? trail[0] : document.activeElement;
   // A menu's frame may have the focus before its list does.
   const opened = focused?.closest(OPENED);
-  const menu = opened
-    ? opened.querySelector("[role=menu], [role=listbox]")
-    : focused?.closest("[data-popup-open][aria-haspopup]");
+  const menu = opened ? opened.querySelector("[role=menu], [role=listbox]") : focused?.closest(WITH_OPEN_MENU);
   const isWriting = writes(event) && !event.ctrlKey && !event.metaKey && !event.altKey;
   if (!menu || !isWriting || !isByPointer || opened?.querySelector(TEXTS)) return;
   const used = trail;

@@ -26,7 +26,7 @@ export function useComposer(props: ChatComposerProps) {
 
   const editor = useChatEditor({
     ...props,
-    editable: editable || Boolean(props.isTypedOn),
+    editable,
     breaksLines: props.variant === "form",
     getEnvelope: () => ({
       data: withProjectBinding(props.extraData, selectedProject),

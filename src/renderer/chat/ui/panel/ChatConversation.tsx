@@ -1,9 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { cn } from "../../../ui-kit/cn.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Toast } from "../../../ui-kit/feedback/toast.ts";
-import { isMessageHalfWritten } from "../../../ui-kit/focus.ts";
 import { useFileDropZone } from "../../../ui-kit/useFileDropZone.ts";
 import { chatTelemetry } from "../../chatTelemetry.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
@@ -69,10 +67,9 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
   const showsPlan = takesDecisions && plan.reviewKey !== null && !plan.isLocallyResolving && !showsWaiting;
   const showsCard = showsWaiting || showsPlan;
 
-  const takesText = composer.isEditable && !visit.hasFailed && !session.readonly;
-  const editable = takesText && sessionStatus !== "waiting" && !showsCard;
-  // Whoever types on without looking up does so beneath the card, until the focus is elsewhere.
-  const isTypedOn = takesText && showsCard && isMessageHalfWritten();
+  const takesText =
+    composer.isEditable && !visit.hasFailed && !session.readonly && (sessionStatus !== "waiting" || showsCard);
+  const editable = takesText && !showsCard;
   const canSend =
     editable &&
     composer.isAgentReady &&
@@ -154,15 +151,11 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
               <PlanDecisionCard key={plan.reviewKey} reviewKey={plan.reviewKey} topic={title} onAction={plan.decide} />
             </div>
           )}
-          <div
-            hidden={(showsCard && !isTypedOn) || isChildSession || visit.hasFailed}
-            className={cn(
-              isTypedOn &&
-                "not-has-[[data-message-field]:focus-within]:hidden pointer-events-none absolute inset-x-3 bottom-0 opacity-0",
-            )}
-          >
+          <div hidden={isChildSession || visit.hasFailed}>
             <ConversationComposer
-              {...{ visit, context, composerRef, isLoaded, editable, isTypedOn, canSend }}
+              {...{ visit, context, composerRef, isLoaded, canSend }}
+              editable={takesText}
+              isCovered={showsCard}
               send={actions.send}
               stop={actions.stop}
               canStop={session.canStop}
