@@ -1,14 +1,15 @@
 import { chatRequest } from "@korvane/agent-core/testing";
 import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import { connect, envelopes, run } from "./chatInWindow.ts";
+import { connect, run } from "./chatInWindow.ts";
 import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
-import { CARD, chooseInMenu, launchWithPanel, sendInNewSession, sessionRow } from "./panelInWindow.ts";
+import { CARD, chooseInMenu, launchWithPanel, sessionRow, THREAD, untilReads } from "./panelInWindow.ts";
 import { pressControl } from "./threadInWindow.ts";
 
 const AUTHORIZATION = `${ASSISTANT} [aria-description="Request approval"]`;
+const COPY_REPLY = `${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`;
 const TASK_MENU = 'article[data-task]:first-of-type button[aria-label="More actions"]';
 
 /** With keys, one after the other: an input method would find the last field by itself. */
@@ -20,7 +21,8 @@ test("half a message outlives what is done beside it, and whoever uses a control
   const app = await connect(await launchWithPanel({ env: { KORVANE_AGENT_SPEED: "0" } }));
   const { page } = app;
   await page.resize(1920, 900);
-  for (const name of ["lamps", "hoses", "pumps"]) await run(app, chatRequest(`compact ${name}`));
+  const { sessionId: lamps } = await run(app, chatRequest("compact lamps"));
+  for (const name of ["hoses", "pumps"]) await run(app, chatRequest(`compact ${name}`));
   const task = "cron 0 0 29 2 * compact";
   await run(app, chatRequest(task));
   // Each new row moves those below it, and a click meanwhile opens another session.
@@ -38,6 +40,11 @@ test("half a message outlives what is done beside it, and whoever uses a control
     "a look at the attachments": () => page.click(`${ASSISTANT} [aria-label="Add attachment"]`),
     "a look at the folder": () => clickOn(page, "Workspace folder"),
     "a look at the computer": () => page.click(`${ASSISTANT} [aria-label="Choose where this chat runs"]`),
+    "a copy, with the button's tooltip open": async () => {
+      await page.movePointer(COPY_REPLY);
+      await page.waitFor("[role=tooltip]");
+      await page.click(COPY_REPLY);
+    },
     "a choice": async () => {
       await openMenu();
       await page.click("[role=menuitem]:first-child");
@@ -90,22 +97,48 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
     }
   }
-  // What an input method writes is half an answer like any other, and stays out of the message when its question goes.
-  await sendInNewSession(page, "ask");
+  // Whoever doesn't look up when a question comes goes on in the message, in view, and answers nothing by Enter.
+  await page.click(sessionRow("compact lamps"));
+  await clearComposer(page);
+  await page.type("Half");
+  const asked = await run(app, chatRequest("ask", { sessionId: lamps }));
   await page.waitFor(CARD);
+  await typeOn(page, " now");
+  await page.press("Enter");
+  expect(await composerContent(page)).toMatchObject({ text: "Half now" });
+  await clearComposer(page);
+  await typeOn(page, "Or now");
+  expect(await composerContent(page)).toMatchObject({ text: "Or now" });
   await pressControl(page, "Custom", CARD);
   await page.waitFor(`${CARD} textarea:focus`);
+  await typeOn(page, "By ");
+  // Back from another session, half an answer goes on at its end.
+  await page.click(sessionRow(task));
+  await page.waitFor(`${MESSAGE_FIELD}:focus`);
+  await page.click(sessionRow("compact lamps"));
+  await page.waitFor(`${CARD} textarea:focus`);
+  await typeOn(page, "May");
+  expect(await page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value)).toBe("By May");
+  // What an input method writes is half an answer like any other, and stays out of the message when its question goes.
   await page.type("你");
   await page.evaluate(() => {
     const key = new KeyboardEvent("keydown", { key: "Process", isComposing: true, bubbles: true });
     document.activeElement?.dispatchEvent(key);
   });
-  const asked = (await envelopes(app)).findLast(({ event }) => event.type === "WAITING_REQUESTED");
-  const params = { id: asked?.sessionId };
+  const params = { id: asked.sessionId };
   await page.call("agentAPI.control", { resource: "session", action: "stop", params });
-  await page.waitFor(MESSAGE_FIELD);
+  await page.waitFor(`${ASSISTANT}:not(:has([data-slot=decision-card]))`);
   await page.type("好");
-  expect(await composerContent(page)).toMatchObject({ text: "" });
+  expect(await composerContent(page)).toMatchObject({ text: "Or now" });
+
+  // The second half of a double click in the list of recent sessions, which has closed, lands on what lies beneath.
+  await page.click(sessionRow(task));
+  await untilReads(page, `${ASSISTANT} header`, "29 2 *");
+  await page.evaluate((button: string) => {
+    const click = new MouseEvent("click", { detail: 2, bubbles: true, cancelable: true });
+    document.querySelector(button)?.dispatchEvent(click);
+  }, `${ASSISTANT} header [aria-label="New session"]`);
+  await untilReads(page, `${ASSISTANT} header`, "29 2 *");
 
   // A button elsewhere that leads to the chat. It moves once the suggestions above it have come.
   await untilShown(page, "Keep an eye on ad spend");

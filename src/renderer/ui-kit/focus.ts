@@ -1,3 +1,4 @@
+import { partition } from "es-toolkit";
 import { useEffect } from "react";
 import { isFieldAwaited, isFieldInUse } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
@@ -5,6 +6,10 @@ import { isRepeatedClick } from "./repeatedClicks.ts";
 
 const CONTROLS = "button, a, summary, [role=menuitem], [role=option]";
 const TEXTS = "input, textarea, [contenteditable=true]";
+/** A tooltip that is open leaves the keys free. */
+const WITH_OPEN_MENU = "[data-popup-open][aria-haspopup]";
+/** It stands in for the message field. */
+const CARD = "[data-slot=decision-card]";
 /** The focus can still lie there, but no key does anything: a disabled button, or an item of a menu that is fading out. */
 const WITHOUT_USE = ":disabled, [hidden] *, [data-closed], [data-closed] *";
 /** They lie over the page, and remember what had the focus before. */
@@ -61,6 +66,11 @@ export function isFocusFreeFor(place: string): boolean {
   return isFocusLost() && last === place;
 }
 
+/** For what has come up at this message field, which may take the keys now. */
+export function offerFocus(place: string): void {
+  if (isFocusFreeFor(place)) focusField(place, placeIn(trail));
+}
+
 /** A message field that holds words was the last to have the focus: what is typed next may still be meant for them. */
 export function isMessageHalfWritten(): boolean {
   return Boolean(trail[0]?.matches("[data-message-field]") && trail[0].textContent);
@@ -98,16 +108,29 @@ function settleFocus(): void {
   if (isFocusLost() || isCovered(document.activeElement)) goOnFrom(trail);
 }
 
-function goOnFrom(used: Element[]): void {
+/** Whether anything has taken the focus. */
+function goOnFrom(used: Element[]): boolean {
   const place = placeIn(used);
-  if (!place) return void used.some(takesFocus);
-  focusField(place.getAttribute("data-message-place"));
+  return place ? focusField(place.getAttribute("data-message-place"), place) : used.some(takesFocus);
 }
 
-/** While it can't be used, the focus stays lost, and the composer or a card takes it as soon as it can. */
-function focusField(place: string | null): void {
-  const field = document.querySelectorAll<HTMLElement>(`[data-message-place="${place}"] [data-message-field]`);
-  if ([...field].some((shown) => shown.isContentEditable && takesFocus(shown))) unwantedKey = lastKey;
+/**
+ * Or the card above it: half an answer goes first, and the card itself takes the keys only where there is nothing to write
+ * in, never one of its buttons. Whoever used one of the two stays there. While none can be used, the focus stays lost, and
+ * what comes up takes it.
+ */
+function focusField(name: string | null, used?: Element): boolean {
+  if (used?.matches(CARD) && !isFocusLost()) return true;
+  const find = (inside: string) => [
+    ...document.querySelectorAll<HTMLTextAreaElement>(`[data-message-place="${name}"]${inside}`),
+  ];
+  const answers = find(`${CARD} textarea`).filter((text) => text.value || text.matches("[data-only-answer]"));
+  const messages = find(" [data-message-field]").filter((text) => text.isContentEditable);
+  const isTaken = partition([...answers, ...messages, ...find(CARD)], (text) => Boolean(used?.contains(text)))
+    .flat()
+    .some(takesFocus);
+  if (isTaken && document.activeElement?.matches(TEXTS)) unwantedKey = lastKey;
+  return isTaken;
 }
 
 /** A text that goes while somebody types in it leads to no other one. */
@@ -170,9 +193,10 @@ function noteClick({ target, detail }: MouseEvent): void {
   const used = control ? trailOf(control) : [];
   settleSoon(() => {
     const focused = document.activeElement;
-    const isStillThere = focused && used.includes(focused) && !used[0]?.matches("[data-popup-open]");
-    if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) goOnFrom(used);
-    else settleFocus();
+    const isStillThere = focused instanceof HTMLElement && used.includes(focused) && !used[0]?.matches(WITH_OPEN_MENU);
+    if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) {
+      if (!goOnFrom(used)) focused.blur();
+    } else settleFocus();
   });
 }
 
@@ -185,9 +209,7 @@ function leaveMenuToWrite(event: KeyboardEvent): void {
   const focused = isFocusLost() ? trail[0] : document.activeElement;
   // A menu's frame may have the focus before its list does.
   const opened = focused?.closest(OPENED);
-  const menu = opened
-    ? opened.querySelector("[role=menu], [role=listbox]")
-    : focused?.closest("[data-popup-open][aria-haspopup]");
+  const menu = opened ? opened.querySelector("[role=menu], [role=listbox]") : focused?.closest(WITH_OPEN_MENU);
   const isWriting = writes(event) && !event.ctrlKey && !event.metaKey && !event.altKey;
   if (!menu || !isWriting || !isByPointer || opened?.querySelector(TEXTS)) return;
   const used = trail;
@@ -212,7 +234,7 @@ function noteKey(event: KeyboardEvent): void {
     if (key.length > 1) event.preventDefault();
   }
   // The second press of a double one, or a key held down, was meant for what has just closed, and would send the text.
-  if (key === unwantedKey && (key === "Enter" || key === " ")) {
+  if (key === unwantedKey && (key === "Enter" || key === " ") && !event.ctrlKey && !event.metaKey) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }

@@ -1,5 +1,5 @@
 import { type KeyboardEventHandler, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
-import { isFocusFreeFor } from "../../../ui-kit/focus.ts";
+import { offerFocus } from "../../../ui-kit/focus.ts";
 
 interface DecisionCardProps {
   /** Changes when the card shows something else; the control that had the focus may be gone then. */
@@ -21,14 +21,16 @@ export function DecisionCard(props: DecisionCardProps) {
   const headingId = useId();
   const card = useRef<HTMLElement>(null);
 
-  // The card itself takes the focus, never one of its buttons: a key meant for the composer must not decide anything.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every new page is read from its beginning
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every new page may hold half an answer
   useEffect(() => {
-    if (isFocusFreeFor("chat")) card.current?.focus({ preventScroll: true });
+    for (const text of card.current?.querySelectorAll("textarea") ?? []) {
+      text.setSelectionRange(text.value.length, text.value.length);
+    }
+    offerFocus("chat");
   }, [page]);
 
   const body = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every new page is read from its beginning
   useLayoutEffect(() => void body.current?.scrollTo({ top: 0 }), [page]);
 
   return (
@@ -37,6 +39,7 @@ export function DecisionCard(props: DecisionCardProps) {
       tabIndex={-1}
       aria-labelledby={headingId}
       data-slot="decision-card"
+      data-message-place="chat"
       className="surface-sheet relative mb-1 flex max-h-160 min-h-0 animate-settle flex-col rounded-lg text-sm shadow-signal outline-none"
       onKeyDown={onKeyDown}
     >

@@ -1,16 +1,15 @@
 import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
-import { type FocusEvent, useEffect, useRef, useState } from "react";
+import { type FocusEvent, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
-import { isFocusFreeFor, isMessageHalfWritten } from "../../../ui-kit/focus.ts";
 import { isPasted } from "../isPasted.ts";
 import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 
 interface FreeTextAnswerProps {
   cardId: string;
   draft: DraftAnswer;
-  /** Then it gets the focus that nothing else has, unless half a message was being written: its rest is no answer. */
+  /** Then it gets the focus that nothing else has, also while it is empty. */
   isOnlyAnswer: boolean;
   /** Without a text the field closes. */
   onChange(written: Pick<DraftAnswer, "freeText" | "isPasted">): void;
@@ -23,14 +22,6 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
   const [openedHere, setOpenedHere] = useState(false);
   const errorId = `clarification-${cardId}-free-text-error`;
   const tooLong = isTooLong(draft);
-  const field = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => {
-    const { current } = field;
-    if (!current || !isOnlyAnswer || !isFocusFreeFor("chat") || isMessageHalfWritten()) return;
-    current.focus();
-    // Half an answer may stand there already.
-    current.setSelectionRange(current.value.length, current.value.length);
-  }, [isOnlyAnswer]);
 
   function open() {
     setOpenedHere(true);
@@ -55,7 +46,7 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
     <div className="w-full">
       <Textarea
         growing
-        ref={field}
+        data-only-answer={isOnlyAnswer || undefined}
         autoFocus={openedHere}
         value={draft.freeText}
         placeholder={t("clarification.typeAnswer")}

@@ -105,21 +105,18 @@ describe("questions", () => {
     expect(onSubmit.mock.lastCall?.[1]).toMatchObject([{ freeText: "#2041 12.90\n#2042 48.00!", isPasted: true }]);
   });
 
-  test.each([
-    ["half a message", "Half", "section"],
-    ["an empty message field", "", "section textarea"],
-  ])("when such a question hides %s, the rest of a message is no answer", (_what, written, focused) => {
+  test("when such a question hides the message field, what is typed next is its answer", () => {
     onTestFinished(followFocus());
     const composer = (isHidden: boolean) => (
       <div data-message-place="chat" hidden={isHidden}>
-        <textarea data-message-field="" defaultValue={written} />
+        <textarea data-message-field="" />
       </div>
     );
     const { rerender } = render(composer(false));
     screen.getByRole("textbox").focus();
     rerender(composer(true));
     showWaiting([makeQuestionCard({ id: "free", options: [] })]);
-    expect(document.activeElement?.matches(focused)).toBe(true);
+    expect(document.activeElement?.matches("section textarea")).toBe(true);
   });
 
   test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {

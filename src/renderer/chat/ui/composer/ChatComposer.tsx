@@ -1,7 +1,7 @@
 import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
 import { LockSimpleIcon } from "@phosphor-icons/react/LockSimple";
 import { StopIcon } from "@phosphor-icons/react/Stop";
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
@@ -32,11 +32,15 @@ export function ChatComposer(props: ChatComposerProps) {
     authorizationControl,
     rightActions,
     lockedReason,
+    isCovered = false,
   } = props;
   const { t } = useTranslation("chat");
   const { editor, selectedProject, pickProject, requestedMode, changeMode, pickFile } = useComposer(props);
   const attachments = useStore(editor.attachments.state);
   const hasContent = !useStore(editor.isBlank) || attachments.length > 0;
+  // Whoever deletes all words beneath a card is about to write others.
+  const [isKept, setKept] = useState(false);
+  if (isKept !== (isCovered && (isKept || hasContent))) setKept(!isKept);
   const composerRef = useRef<HTMLDivElement>(null);
   const toolbarRef = useRef<HTMLDivElement>(null);
   const isHome = variant === "home";
@@ -44,7 +48,11 @@ export function ChatComposer(props: ChatComposerProps) {
   const side = isHome ? "bottom" : "top";
 
   return (
-    <div data-message-place={variant} className="@container/composer w-full">
+    <div
+      data-message-place={variant}
+      hidden={isCovered && !isKept}
+      className={cn("@container/composer w-full", isCovered && "pt-1")}
+    >
       <div
         ref={composerRef}
         className={cn(
@@ -78,7 +86,7 @@ export function ChatComposer(props: ChatComposerProps) {
           placeholder={props.placeholder ?? t("editor.placeholder")}
           hidesPlaceholder={Boolean(lockedReason)}
           className={cn(
-            isHome ? "flex-1" : isForm ? "max-h-60 min-h-33" : "max-h-40",
+            isHome ? "flex-1" : isForm ? "max-h-60 min-h-33" : isCovered ? "max-h-17" : "max-h-40",
             isHome && attachments.length === 0 ? "mt-4" : "mt-2.5",
           )}
         />

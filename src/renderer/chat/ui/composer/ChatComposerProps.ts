@@ -25,6 +25,8 @@ export interface ChatComposerProps
   /** In place of the chat's own words. */
   placeholder?: string;
   editable?: boolean;
+  /** By a card that asks something first. Half a message stays in view beneath it. */
+  isCovered?: boolean;
   /** Why nobody can write here, now or later. */
   lockedReason?: string;
   canStop?: boolean;

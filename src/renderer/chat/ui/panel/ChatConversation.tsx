@@ -67,8 +67,9 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
   const showsPlan = takesDecisions && plan.reviewKey !== null && !plan.isLocallyResolving && !showsWaiting;
   const showsCard = showsWaiting || showsPlan;
 
-  const editable =
-    composer.isEditable && !visit.hasFailed && !session.readonly && sessionStatus !== "waiting" && !showsCard;
+  const takesText =
+    composer.isEditable && !visit.hasFailed && !session.readonly && (sessionStatus !== "waiting" || showsCard);
+  const editable = takesText && !showsCard;
   const canSend =
     editable &&
     composer.isAgentReady &&
@@ -150,9 +151,11 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
               <PlanDecisionCard key={plan.reviewKey} reviewKey={plan.reviewKey} topic={title} onAction={plan.decide} />
             </div>
           )}
-          <div hidden={showsCard || isChildSession || visit.hasFailed}>
+          <div hidden={isChildSession || visit.hasFailed}>
             <ConversationComposer
-              {...{ visit, context, composerRef, isLoaded, editable, canSend }}
+              {...{ visit, context, composerRef, isLoaded, canSend }}
+              editable={takesText}
+              isCovered={showsCard}
               send={actions.send}
               stop={actions.stop}
               canStop={session.canStop}

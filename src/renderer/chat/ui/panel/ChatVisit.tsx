@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { getAppState } from "../../../shell/state/useAppStateStore.ts";
 import { Loading } from "../../../ui-kit/feedback/Loading.tsx";
+import { useOwnClicks } from "../../../ui-kit/repeatedClicks.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
 import type { ChatPanelHostProps } from "../../../workbench/frame/regionSlots.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
@@ -63,6 +64,8 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
   // What is on screen stays when it can't be read again.
   const [isOnScreen, setOnScreen] = useState(false);
   if (!isOnScreen && !session.isLoading && !error) setOnScreen(true);
+  // The list that a double click chooses from lies over the chat, and closes at its first half.
+  const ownClicks = useOwnClicks();
   const visit: Visit = { host, sessionId, title, composer, hasFailed: error !== null && !isOnScreen };
   const standIn = session.isLoading ? (
     <Loading loading type="container" delay={LOADING_DELAY_MS} loadingText={t("session.loading")} className="h-full" />
@@ -78,7 +81,12 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
   );
 
   return (
-    <div data-message-place="chat" className="flex h-full flex-col">
+    <div
+      data-message-place="chat"
+      className="flex h-full flex-col"
+      onMouseDownCapture={ownClicks}
+      onClickCapture={ownClicks}
+    >
       <ChatPanelHeader
         title={title || (firstSessionId ? "" : t("chat.newSession"))}
         draggable={window.desktopAPI?.platform === "darwin"}

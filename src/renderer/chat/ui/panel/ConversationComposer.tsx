@@ -28,12 +28,13 @@ interface ConversationComposerProps extends Pick<ChatSessionView, OfSession> {
   /** Of the session. */
   isLoaded: boolean;
   editable: boolean;
+  isCovered: boolean;
   canSend: boolean;
 }
 
 /** The composer, bound to its session, and the way in for what other pages send. Streamed text doesn't draw it. */
 export const ConversationComposer = memo(function ConversationComposer(props: ConversationComposerProps) {
-  const { visit, context, composerRef, editable, sessionProject, contextStrip } = props;
+  const { visit, context, composerRef, editable, isCovered, sessionProject, contextStrip } = props;
   const { host, composer } = visit;
   const { model, authorization } = composer;
   const texts = useTexts(chatControlTexts);
@@ -42,8 +43,8 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
 
   // A card that was answered, or the button that led here, has taken the focus with it.
   useEffect(() => {
-    if (editable && host.visible && isFocusFreeFor("chat")) composerRef.current?.focus();
-  }, [editable, host.visible, composerRef]);
+    if (editable && !isCovered && host.visible && isFocusFreeFor("chat")) composerRef.current?.focus();
+  }, [editable, isCovered, host.visible, composerRef]);
 
   function sendWritten(...message: Parameters<ChatSessionView["send"]>): void {
     try {
@@ -83,6 +84,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
       ref={composerRef}
       {...desktopComposerFiles}
       editable={editable}
+      isCovered={isCovered}
       lockedReason={props.archived ? texts("archivedSession") : undefined}
       canSend={props.canSend}
       canStop={props.canStop}
