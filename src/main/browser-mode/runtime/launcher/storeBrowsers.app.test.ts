@@ -201,6 +201,15 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await keepWindowsBehind({ ...kept, pid: person.pid }, () => sleep(300));
   expect(pidInFront()).toBe(String(person.pid));
 
+  // The last click in a store may still be waiting there when the person goes on elsewhere.
+  await launcher.focusStore("s1");
+  process.kill(worked.pid, "SIGSTOP");
+  setTimeout(() => process.kill(worked.pid, "SIGCONT"), 300);
+  const clickThere = ["getactivewindow", "mousemove", "--window", "%1", "150", "200", "click", "1"];
+  display?.run("xdotool", ...clickThere, "windowactivate", "--sync", ofPerson);
+  await browser.press(() => sleep(500));
+  expect(pidInFront()).toBe(String(person.pid));
+
   // What lies right above the store's window closes during a press.
   for (const window of [String(display?.run("xdotool", "search", "--name", "/pay")), ofPerson])
     display?.run("xdotool", "windowactivate", "--sync", window);

@@ -179,7 +179,7 @@ class KeptWindows {
     await Promise.all(awake.map((window) => desktop.takeKeys(window, false)));
     for (const window of others) {
       const since = quiet.get(window);
-      if (since === undefined) quiet.set(window, order.includes(window) ? await this.notice(window) : undefined);
+      if (since === undefined) quiet.set(window, order.includes(window) ? this.notice(window) : undefined);
       // Without the keyboard it can only have been clicked.
       else if (window !== active && isLater(await desktop.usedAt(window), since)) {
         await this.takeKeys(window);
@@ -213,12 +213,12 @@ class KeptWindows {
     }
   }
 
-  /** Gives when the person last pressed something there. */
-  private async notice(window: number): Promise<number> {
+  /** Gives from when on a press there is a new one. The person's last may still be waiting until the browser has time. */
+  private notice(window: number): number {
     const { desktop, inUse, ofBrowser } = this;
     // A browser that believes that it has the keyboard doesn't ask for it. It has to know in which window the person is.
     if (!inUse || !desktop.isOfSameProgram(inUse, ofBrowser)) desktop.tellFocus(window, FOCUS_IN);
-    return (await desktop.usedAt(window)) ?? now();
+    return now();
   }
 
   private async takeKeys(window: number): Promise<void> {
