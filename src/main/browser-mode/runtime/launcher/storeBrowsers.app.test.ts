@@ -170,7 +170,7 @@ test("who types in one store loses no letter while the agent clicks and opens ta
     [`window.open("/busy")`, 1],
     [`window.open("/label")`, 0],
     [`alert("Refunded")`, 0],
-  ]) {
+  ] as const) {
     await worked.evaluate(`setTimeout(() => ${opens}, 500), 0`);
     display?.run("sleep", String(busySeconds));
     await sleep(1500);
