@@ -164,10 +164,15 @@ test("who types in one store loses no letter while the agent clicks and opens ta
     // The person doesn't wait until the press is over.
     await expect.poll(inFront).toEqual(before);
   });
-  // What the page opens only once the click is over.
+  // What the page opens only once the click is over, also when we are too busy to hear of it before it is in front.
   await browser.dialogs.watch(worked.pageId);
-  for (const opens of [`window.open("/label")`, `alert("Refunded")`]) {
+  for (const [opens, busySeconds] of [
+    [`window.open("/busy")`, 1],
+    [`window.open("/label")`, 0],
+    [`alert("Refunded")`, 0],
+  ] as const) {
     await worked.evaluate(`setTimeout(() => ${opens}, 500), 0`);
+    display?.run("sleep", String(busySeconds));
     await sleep(1500);
     await expect.poll(inFront, { message: opens }).toEqual(before);
   }
@@ -190,11 +195,20 @@ test("who types in one store loses no letter while the agent clicks and opens ta
     expect(pidInFront()).toBe(String(worked.pid));
   }
 
-  // We may hear of a tab only once it has taken the keyboard.
+  // A click on a shop's notification brings the store to the front, as a tab does. What opens there then is the person's.
   await person.evaluate(`setTimeout(() => window.open("/label"), 0), 0`);
   await expect.poll(pidInFront).toBe(String(person.pid));
   await keepWindowsBehind({ ...kept, pid: person.pid }, () => sleep(300));
-  expect(pidInFront()).toBe(String(worked.pid));
+  expect(pidInFront()).toBe(String(person.pid));
+
+  // The last click in a store may still be waiting there when the person goes on elsewhere.
+  await launcher.focusStore("s1");
+  process.kill(worked.pid, "SIGSTOP");
+  setTimeout(() => process.kill(worked.pid, "SIGCONT"), 300);
+  const clickThere = ["getactivewindow", "mousemove", "--window", "%1", "150", "200", "click", "1"];
+  display?.run("xdotool", ...clickThere, "windowactivate", "--sync", ofPerson);
+  await browser.press(() => sleep(500));
+  expect(pidInFront()).toBe(String(person.pid));
 
   // What lies right above the store's window closes during a press.
   for (const window of [String(display?.run("xdotool", "search", "--name", "/pay")), ofPerson])

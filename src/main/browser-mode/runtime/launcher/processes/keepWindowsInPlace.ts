@@ -2,11 +2,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import { WM_HINTS, XServer } from "./XServer.ts";
 
 const [FOCUS_IN, FOCUS_OUT, PROPERTY_CHANGED, CLIENT_MESSAGE] = [9, 10, 28, 33];
-const SENT_BY_PROGRAM = 0x80;
 const NOT_FROM_A_NEIGHBOUR = 3;
 const TO_WINDOW_MANAGER = 0x180000;
-const [REQUESTS, PROPERTY_CHANGES] = [0x80000, 0x400000];
-const [ASKED_BY_ITSELF, ASKED_BY_PERSON, ABOVE] = [1, 2, 0];
+const PROPERTY_CHANGES = 0x400000;
+const [ASKED_BY_PERSON, ABOVE] = [2, 0];
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 40;
@@ -17,8 +16,6 @@ const LOOK_PAUSE_MS = 5;
 const ORDER_PAUSE_MS = 30;
 /** From when the person lets go of the keys until the chosen window is in front. */
 const ARRIVAL_MS = 100;
-/** A browser tells us of a new tab just when it asks for the keyboard. We may be busy then. */
-const NEWS_MS = 1000;
 const [ALT, SUPER] = [8, 64];
 
 /** The browsers whose windows are being kept in place, by process. */
@@ -53,17 +50,18 @@ export async function keepWindowsInPlace<Result>(
 
 /**
  * The same while a page opens something by itself, such as a tab or a question. Whoever is in this browser may have opened
- * that, unless the agent is at work there. What is opening may have brought the browser to the front already.
+ * that, unless the agent is at work there.
  */
 export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Promise<unknown>): Promise<void> {
   const windows = kept.get(browser.pid);
   if (windows?.isInUse) return void (await windows.during(opening));
   const desktop = await Desktop.of(browser.env);
   if (!desktop) return;
-  const [inFront, ofBrowser] = await Promise.all([desktop.active(), desktop.anyWindowOf(browser.pid)]);
-  const isOfBrowser = (window: number) => desktop.isOfSameProgram(window, ofBrowser);
-  const inUse = inFront && isOfBrowser(inFront) ? desktop.inUseBefore(inFront) : inFront;
-  if (inUse && !isOfBrowser(inUse)) await keepWindowsInPlace(browser, opening, inUse);
+  // A browser tells of what opens before it asks for the keyboard, but may have that by the time that we get an answer.
+  const { inFront } = desktop;
+  const [active, ofBrowser] = await Promise.all([desktop.active(), desktop.anyWindowOf(browser.pid)]);
+  const inUse = [inFront, active].find((window) => window && !desktop.isOfSameProgram(window, ofBrowser));
+  if (inUse) await keepWindowsInPlace(browser, opening, inUse);
 }
 
 /** For the person, who wants to go there, also while its windows are kept in place. */
@@ -181,7 +179,7 @@ class KeptWindows {
     await Promise.all(awake.map((window) => desktop.takeKeys(window, false)));
     for (const window of others) {
       const since = quiet.get(window);
-      if (since === undefined) quiet.set(window, order.includes(window) ? await this.notice(window) : undefined);
+      if (since === undefined) quiet.set(window, order.includes(window) ? this.notice(window) : undefined);
       // Without the keyboard it can only have been clicked.
       else if (window !== active && isLater(await desktop.usedAt(window), since)) {
         await this.takeKeys(window);
@@ -215,12 +213,12 @@ class KeptWindows {
     }
   }
 
-  /** Gives when the person last pressed something there. */
-  private async notice(window: number): Promise<number> {
+  /** Gives from when on a press there is a new one. The person's last may still be waiting until the browser has time. */
+  private notice(window: number): number {
     const { desktop, inUse, ofBrowser } = this;
     // A browser that believes that it has the keyboard doesn't ask for it. It has to know in which window the person is.
     if (!inUse || !desktop.isOfSameProgram(inUse, ofBrowser)) desktop.tellFocus(window, FOCUS_IN);
-    return (await desktop.usedAt(window)) ?? now();
+    return now();
   }
 
   private async takeKeys(window: number): Promise<void> {
@@ -267,17 +265,15 @@ class Desktop {
   private static async on(server: XServer): Promise<Desktop> {
     const atoms = await Promise.all(ATOMS.map(async (name) => [name, await server.atom(name)] as const));
     const desktop = new Desktop(server, Object.fromEntries(atoms) as Record<(typeof ATOMS)[number], number>);
-    server.listen(REQUESTS | PROPERTY_CHANGES, (event) => desktop.hear(event));
-    desktop.inFront = await desktop.active();
+    server.listen(PROPERTY_CHANGES, (event) => desktop.hear(event));
+    await desktop.noteInFront();
     return desktop;
   }
 
   /** A window of each, by process. */
   private readonly browsers = new Map<number, number>();
-  /** The window that has the keyboard, as far as we have heard. */
-  private inFront: number | undefined;
-  /** The last window that has asked for the keyboard by itself, when, and which one was in use then. */
-  private comer: { window: number; at: number; inUse: number | undefined } | undefined;
+  /** The window that has the keyboard, as far as we have heard. Undefined while another is just getting it. */
+  inFront: number | undefined;
 
   private constructor(
     private readonly server: XServer,
@@ -285,17 +281,13 @@ class Desktop {
   ) {}
 
   private hear(event: Buffer): void {
-    const [code, window, name] = [event.readUInt8() & ~SENT_BY_PROGRAM, event.readUInt32LE(4), event.readUInt32LE(8)];
-    if (name !== this.atoms._NET_ACTIVE_WINDOW) return;
-    if (code === PROPERTY_CHANGED) this.active().then((inFront) => (this.inFront = inFront || this.inFront));
-    else if (code === CLIENT_MESSAGE && event.readUInt32LE(12) === ASKED_BY_ITSELF && window !== this.inFront)
-      this.comer = { window, at: performance.now(), inUse: this.inFront && this.inUseBefore(this.inFront) };
+    if (event.readUInt8() !== PROPERTY_CHANGED || event.readUInt32LE(8) !== this.atoms._NET_ACTIVE_WINDOW) return;
+    this.inFront = undefined;
+    void this.noteInFront();
   }
 
-  /** Where the person was when the window in front came there by itself just now. Otherwise they have chosen it. */
-  inUseBefore(inFront: number): number | undefined {
-    const { comer } = this;
-    return comer?.window === inFront && performance.now() - comer.at < NEWS_MS ? comer.inUse : inFront;
+  private async noteInFront(): Promise<void> {
+    this.inFront = await this.active();
   }
 
   /** From the lowest to the highest. */
