@@ -122,7 +122,10 @@ export class SessionSources {
     );
   }
 
-  /** Files that this session has written, and another one for the same request since. Its last command has told the others. */
+  /**
+   * Files that this session has written, and another one for the same request since. What changed before its last command
+   * was told then.
+   */
   get changedBeside(): string[] {
     const { calls, ownCalls } = this.#read();
     const told = ownCalls.findLast(({ toolName, hasRun }) => toolName === "exec" && hasRun)?.startedAt ?? "";
