@@ -160,7 +160,7 @@ test.each([
   [
     "<table><tr><td>Order #1<table><tr><td>Mug<td>5</table></table>",
     "Order #1\nMug\t5",
-    "| |\n| -------- |\n| Order #1 |\n\n| | |\n| --- | --- |\n| Mug | 5 |",
+    "Order #1\n\n| | |\n| --- | --- |\n| Mug | 5 |",
   ],
   ["", "Mug\v5.00", "Mug\n\n5.00"],
   // Mails hold these signs as pictures.
@@ -196,7 +196,7 @@ test.each([
     "| Bag<br>red<br>blue | 2 |",
   ],
   ["<p>Sale</p><table><tr><td>Bag<td>2</table>", "Sale\nBag\t2", "| Sale | |\n| Bag | 2 |"],
-  ["", "Bag\t2\n\t\n\t5\n", "| Bag | 2 |\n| | |\n| | 5 |"],
+  ["", "Sale\n\nBag\t2\n\t\n\t5\n", "| Sale | |\n| Bag | 2 |\n| | |\n| | 5 |"],
 ])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
   const { editor, typeBehind, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
   typeBehind("Cup", "");

@@ -63,8 +63,8 @@ const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlai
   const toCell = (words: string) => schema.node("tableCell", null, toParagraph(words));
   const toRow = (line: string) => schema.node("tableRow", null, line.split("\t").map(toCell));
   if (isInTable(state)) {
-    // An empty row stays: the prices below it belong to the products beside them.
-    if (text.includes("\t")) return new Slice(Fragment.from(text.replace(/\n$/, "").split("\n").map(toRow)), 0, 0);
+    // An empty row holds its tabs, and stays: the prices below it belong to the products beside them.
+    if (text.includes("\t")) return new Slice(Fragment.from(text.split("\n").filter(Boolean).map(toRow)), 0, 0);
   } else if (lines.length > 1 && /^ |\t/m.test(text))
     return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
   return Slice.maxOpen(Fragment.from(lines.map(toParagraph)));
@@ -99,6 +99,8 @@ const Paragraph = Node.create({
   content: "inline*",
   parseHTML: () => [
     { tag: "p" },
+    // What holds a table only gives it its place, as in mails.
+    { tag: ":is(table, tbody, tr, td, th):has(table)", skip: true, priority: 100 },
     // In a cell their lines are paragraphs. They would tear the table in two.
     {
       tag: "ul, ol, li, h1, h2, h3, h4, h5, h6, blockquote, pre, hr",

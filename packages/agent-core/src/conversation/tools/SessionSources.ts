@@ -122,14 +122,18 @@ export class SessionSources {
     );
   }
 
-  /** Files that this session has written, and another one for the same request since. */
+  /**
+   * Files that this session has written, and another one for the same request since. What changed before its last command
+   * was told then.
+   */
   get changedBeside(): string[] {
     const { calls, ownCalls } = this.#read();
+    const told = ownCalls.findLast(({ toolName, hasRun }) => toolName === "exec" && hasRun)?.startedAt ?? "";
     const isOn = (path: unknown) => (call: PastCall) => call.ok && call.data.path === path;
     const written = ownCalls.filter(writesFile).map(({ data }) => String(data.path));
     return uniq(written).filter((path) => {
       const known = ownCalls.findLast(isOn(path))?.endedAt ?? "";
-      return calls.filter(isOn(path)).some((call) => writesFile(call) && call.endedAt > known);
+      return calls.filter(isOn(path)).some((call) => writesFile(call) && call.endedAt > known && call.endedAt > told);
     });
   }
 

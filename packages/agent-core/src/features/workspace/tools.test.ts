@@ -619,6 +619,27 @@ test("a command's answer names the script that another sub-agent has changed mea
   expect(notes).toContain(`${NOTES.changedBeside} ${script}`);
 });
 
+test("only the next command's answer names a file that a sub-agent has changed", async () => {
+  const project = freshHome();
+  const path = join(project, "a.csv");
+  const steps = [
+    call("write", { path, content: "1" }),
+    call("spawn_agent", { description: "Change" }),
+    ...["ls", "pwd"].map((command) => call("exec", { command })),
+    answer("Done"),
+  ];
+  const model = modelCalling();
+  model.respond = async function* ({ messages, tools }) {
+    const isMain = tools.some(({ name }) => name === "spawn_agent");
+    const next = isMain ? steps.shift() : answer("Done");
+    if (!isMain && messages.at(-1)?.role === "user") yield call("edit", { path, oldText: "1", newText: "2" });
+    else if (next) yield next;
+  };
+  const { window } = await signedInAgent({ model });
+  await window.answer(await window.answer(await window.run("go", inProject(project))));
+  expect(outputsIn(window).flatMap(({ note }) => note ?? [])).toEqual([`${NOTES.changedBeside} ${path}`]);
+});
+
 test("a command's card shows what a sub-agent has written while the question was prepared", async () => {
   const model = modelCalling();
   model.respond = async function* ({ messages, tools }) {
