@@ -317,7 +317,7 @@ test("the same item of two orders is told by the heading above it, and no other 
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
   const { text, elements } = Object(await ask("browser_snapshot"));
   expect(text).toContain("Order 0\nMug\t1\t€12.00\tPaid\tRefunded\nOrder 1\nMug\t[0 Refund]\nOrder 2\nMug\t[1 Refund]");
-  expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mug", "Mug", "Tea", "Rice"]);
+  expect(elements.map(({ row }: { row?: string }) => row)).toEqual([undefined, undefined, "Tea", "Rice"]);
   await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
   await ask("browser_click", { elementIndex: 3, beside: "Rice" });
   // As the snapshot has told it.
@@ -344,6 +344,30 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
     "Amount [1 5.00] [2]",
     "Tea. … [19499 more characters]",
   ]);
+});
+
+test("a snapshot reads rows as they lie on the screen: drawn in another order, or with a column of buttons over them", async () => {
+  const rows = ["Order 1", "Mug [Refund]", "Order 2", "Mug [Refund]"].map((text, index) => {
+    const cells = text.replace("[Refund]", "<button>Refund</button>");
+    return `<div style="position: absolute; height: 20px; width: 300px; top: ${index * 20}px">${cells}</div>`;
+  });
+  // A column that stays in place is drawn twice, and hidden where it would be scrolled away.
+  const table = (isFixed: boolean) =>
+    `<table style="${isFixed ? "position: absolute; top: 0; left: 0" : ""}">${["Mia", "Tom"]
+      .map((name) => {
+        const hidden = (isHidden: boolean) => `style="height: 40px; visibility: ${isHidden ? "hidden" : "visible"}"`;
+        const button = `<button onclick="did.push('${name}')">Ship</button>`;
+        return `<tr><td ${hidden(isFixed)}>${name}</td><td ${hidden(!isFixed)}>${button}</td></tr>`;
+      })
+      .join("")}</table>`;
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <div style="position: relative; height: 100px">${rows.toReversed().join("")}</div>
+    <div style="position: relative">${table(false)}${table(true)}</div>`);
+  const { text } = Object(await ask("browser_snapshot"));
+  expect(text).toBe("Order 1\nMug [1 Refund]\nOrder 2\nMug [0 Refund]\nMia\t[2 Ship]\nTom\t[3 Ship]");
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
+  await ask("browser_click", { elementIndex: 3, beside: "Tom" });
+  expect(await evaluate("did")).toEqual(["Tom"]);
 });
 
 test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {

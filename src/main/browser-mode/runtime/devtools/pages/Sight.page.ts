@@ -14,10 +14,12 @@ import {
   tellsMoment,
   wordsApartFrom,
   wordsBeside,
+  wordsIn,
 } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
 import { ancestorsOf, hasMoved, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
+import { restsOf } from "./tableRows.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
 /** Longer than the second in which a clock goes on. */
@@ -207,7 +209,8 @@ export class Sight {
     const { row } = this.last.wanted.seen;
     const { element, changes, reading } = this.last.found;
     const part = row.place === WHOLE_PAGE ? sectionOf(element, reading) : row.part;
-    const beside = [wordsBeside(element, part, reading), row.titles];
+    const rests = restsOf(row.part).map((rest) => wordsIn(rest, reading));
+    const beside = [...rests, wordsBeside(element, part, reading), row.titles];
     const changing = changes.flatMap((change) => (isSpoken(change.place) && change.now) || []).slice(0, MOST_TOLD);
     return {
       name: toldNameOf(element),
@@ -265,7 +268,7 @@ export class Sight {
   noteAnswer(isPress: boolean): void {
     if (!this.last) return;
     const { row, element: seenElement } = this.last.wanted.seen;
-    if (isPress) this.used.add(row.part);
+    for (const part of isPress ? [row.part, ...restsOf(row.part)] : []) this.used.add(part);
     const { element, name, reading } = this.last.found;
     // A point has no row of its own.
     const sentFrom = this.elements.find((it) => it.element === controlOf(element))?.row ?? row;
@@ -433,11 +436,15 @@ export class Sight {
     const { element, reading } = found;
     if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
     const named = this.beside.split(GAPS).map(plainOf).filter(Boolean);
-    const otherRows = listed.rows.flatMap((row) => (row.place === listed.place ? [] : row.part));
+    const rests = restsOf(listed.part);
+    const otherRows = listed.rows.flatMap(({ place: where, part }) =>
+      where === listed.place || rests.some((rest) => rest.contains(part)) ? [] : part,
+    );
     // The snapshot tells a row without what the button itself says, and a page's text with it.
     const words = [otherRows, [...otherRows, element]].map((parts) => plainOf(wordsApartFrom(parts, reading)));
     const stands = (name: string) => words.some((text) => text.includes(name));
-    if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(listed.words);
+    const there = [...rests.map((rest) => wordsIn(rest, reading)), listed.words].filter(Boolean).join(" ");
+    if (!named.every(stands)) return tellNow(inOwn) || JSON.stringify(there);
     // It may by now stand only where the last order is told.
     const isTold = (where: string) => isWithin(where, own) || listed.around.includes(where);
     const seen = [...texts].filter(([where]) => isSpoken(where) && !isWithin(where, place) && isTold(where));

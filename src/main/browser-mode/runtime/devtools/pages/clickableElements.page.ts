@@ -10,6 +10,7 @@ import { readScreen } from "./readScreen.page.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { screensLeft } from "./scrolling.page.ts";
+import { ROWS } from "./tableRows.page.ts";
 
 const MAX_ELEMENTS = 300;
 /** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
@@ -45,7 +46,8 @@ export default function snapshotClickableElements(): PageSnapshot {
     name: names[index] ?? "",
     ...states[index],
     ...centreOf(element.getBoundingClientRect()),
-    ...(row.words && { row: row.words }),
+    // A table's row is one line of the text.
+    ...(row.words && !row.part.matches(ROWS) && { row: row.words }),
     ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.

@@ -45,6 +45,14 @@ export function wordsBeside(inner: Element, outer: Element, { texts, spans }: Pa
     .join(" ");
 }
 
+export function wordsIn(part: Element, { texts, spans }: PageReading): string {
+  const { from, to } = spans.get(part) ?? { from: 0, to: 0 };
+  return texts
+    .slice(from, to)
+    .flatMap(([place, text]) => (isSpoken(place) ? text : []))
+    .join(" ");
+}
+
 /** All that a reader sees outside of these parts. */
 export function wordsApartFrom(parts: Element[], { texts, spans }: PageReading): string {
   const isLeftOut = Array<boolean>(texts.length).fill(false);

@@ -1,8 +1,8 @@
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
+import { isOneRow, ROWS } from "./tableRows.page.ts";
 
-const ROWS = "tr, [role=row]";
 /** Of one text. The page's text has it whole. */
 const MAX_TEXT_LENGTH = 500;
 
@@ -13,50 +13,97 @@ interface Spot {
   column: number;
 }
 
+/** A text by its number, or an element. */
+interface Part {
+  it: number | Element;
+  box: DOMRect;
+  position?: string;
+}
+
 /**
  * What a person reads on the screen, line by line, with each of the controls in its place as "[index text]". One screen
  * above counts, too: the heading of what is on screen may have been scrolled out.
  */
 export function readScreen(controls: Element[], reading: PageReading): string {
   const { texts, sources, spans } = reading;
-  const columns = columnsOf(reading);
+  const indexes = new Map(controls.map((control, index) => [control, index]));
+  const { columns, firsts } = tablesOf(reading);
+  const rests = Map.groupBy(firsts.keys(), (row) => firsts.get(row));
   // The browser keeps each one up to date, so one for every text would slow the page down.
   const range = document.createRange();
+  const boxOfTexts = (node: Node): DOMRect => {
+    range.selectNodeContents(node);
+    return range.getBoundingClientRect();
+  };
+  const boxOf = (it: Part["it"]): DOMRect => {
+    const source = typeof it === "number" ? sources[it] : it;
+    return source instanceof Text ? boxOfTexts(source) : (source ?? document.body).getBoundingClientRect();
+  };
   const spotOf = (element: Element | null, box: DOMRect): Spot => {
     const cell = element?.closest(CELLS);
     return { box, ...((cell && columns.get(cell)) ?? { column: 0 }) };
   };
-  const ends: number[] = [];
   let written = "";
   let last: Spot | undefined;
   const write = (text: string, spot: Spot) => {
     written += gapBetween(last, spot) + text;
     last = spot;
   };
-  let next = 0;
-  const goTo = (at: number) => {
-    for (;;) {
-      const control = controls[next];
-      const { from, to } = (control && spans.get(control)) ?? { from: 0, to: 0 };
-      if ((ends.at(-1) ?? at + 1) <= at) {
-        written += "]";
-        ends.pop();
-      } else if (control && from <= at) {
-        write(`[${next++}`, spotOf(control, shownPartOf(control).getBoundingClientRect()));
-        ends.push(to);
-      } else return;
-    }
-  };
-  for (const [at, [place, text]] of texts.entries()) {
-    goTo(at);
-    const source = sources[at];
-    if (!source || !isSpoken(place) || isExplained(at, reading)) continue;
-    const box = boxOf(source, range);
+  const readText = (at: number, box: DOMRect) => {
+    const [[place = "", text = ""] = [], source] = [texts[at], sources[at]];
+    if (!source || !isSpoken(place) || isExplained(at, reading)) return;
     const element = source instanceof Element ? source : source.parentElement;
     if (isNear(box, element)) write(startOf(text), spotOf(element, box));
-  }
-  goTo(texts.length);
+  };
+  const read = (element: Element) => {
+    const index = indexes.get(element);
+    if (index !== undefined) write(`[${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
+    const parts = partsOf(element, spans).map((it) => ({ it, box: boxOf(it) }));
+    for (const { it, box } of asTheyLie(parts)) {
+      if (typeof it === "number") readText(it, box);
+      else if (!firsts.has(it) && !(isFar(box) && isFar(boxOfTexts(it)))) read(it);
+    }
+    if (index !== undefined) written += "]";
+    for (const rest of rests.get(element) ?? []) read(rest);
+  };
+  read(document.body);
   return written.trim();
+}
+
+function partsOf(element: Element, spans: PageReading["spans"]): Part["it"][] {
+  const parts: Part["it"][] = [];
+  let { from: at, to } = spans.get(element) ?? { from: 0, to: 0 };
+  for (const child of [...(element.shadowRoot?.children ?? []), ...element.children]) {
+    const span = spans.get(child);
+    if (!span) continue;
+    while (at < span.from) parts.push(at++);
+    parts.push(child);
+    at = span.to;
+  }
+  while (at < to) parts.push(at++);
+  return parts;
+}
+
+/** Long lists draw new rows into old ones, and so not in their order. What lies over others, such as a menu, stays in it. */
+function asTheyLie(parts: Part[]): Part[] {
+  const sorted: Part[] = [];
+  for (const part of parts) {
+    let at = sorted.length;
+    while (liesAbove(part, sorted[at - 1])) at--;
+    sorted.splice(at, 0, part);
+  }
+  return sorted;
+}
+
+function liesAbove(part: Part, other: Part | undefined): boolean {
+  if (!other || part.box.bottom > other.box.top) return false;
+  const isInColumn = part.box.left < other.box.right && other.box.left < part.box.right;
+  return isInColumn && positionOf(part) === positionOf(other);
+}
+
+function positionOf(part: Part): string {
+  part.position ??= typeof part.it === "number" ? "static" : getComputedStyle(part.it).position;
+  return part.position;
 }
 
 /** What is said of a thing, such as a picture's name, is no text on the page where the thing has one itself. */
@@ -67,14 +114,11 @@ function isExplained(at: number, { texts }: PageReading): boolean {
   return kind === "placeholder" || (next !== undefined && isWithin(next[0], thing));
 }
 
-function boxOf(source: Element | Text, range: Range): DOMRect {
-  if (source instanceof Element) return source.getBoundingClientRect();
-  range.selectNodeContents(source);
-  return range.getBoundingClientRect();
-}
+const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= innerHeight;
 
-function isNear({ top, bottom, left, right, width, height }: DOMRect, element: Element | null): boolean {
-  if (width <= 1 || height <= 1 || bottom <= -innerHeight || top >= innerHeight) return false;
+function isNear(box: DOMRect, element: Element | null): boolean {
+  const { left, right, width, height } = box;
+  if (width <= 1 || height <= 1 || isFar(box)) return false;
   // A wide table is read as a whole, but not a drawer that is closed.
   return ((right > 0 && left < innerWidth) || element?.closest(ROWS) != null) && !isShut(element);
 }
@@ -88,11 +132,21 @@ function isShut(element: Element | null): boolean {
   return false;
 }
 
-function columnsOf({ spans }: PageReading): Map<Element, { row: Element; column: number }> {
-  const rows = cellsByRow(document.body, (cell) => spans.has(cell));
-  return new Map(
-    [...rows].flatMap(([row, cells]) => cells.flatMap((cell, column) => (cell ? [[cell, { row, column }]] : []))),
-  );
+/** The column of each cell, and to which row of a table beside it each of the others belongs. */
+function tablesOf({ spans }: PageReading) {
+  const columns = new Map<Element, { row: Element; column: number }>();
+  const firsts = new Map<Element, Element>();
+  const byHeight = new Map<number, Element>();
+  for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
+    const top = Math.round(row.getBoundingClientRect().top);
+    const first = byHeight.get(top);
+    if (first && isOneRow(first, row)) firsts.set(row, first);
+    else byHeight.set(top, row);
+    for (const [column, cell] of cells.entries()) {
+      if (cell) columns.set(cell, { row: firsts.get(row) ?? row, column });
+    }
+  }
+  return { columns, firsts };
 }
 
 /**

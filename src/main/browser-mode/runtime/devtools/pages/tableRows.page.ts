@@ -1,0 +1,15 @@
+export const ROWS = "tr, [role=row]";
+
+/** Columns that stay in place while a table is scrolled are often a table of their own, which touches the other. */
+export function isOneRow(one: Element, other: Element): boolean {
+  if (one.contains(other) || other.contains(one)) return false;
+  const [a, b] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
+  const isAtOneHeight = Math.round(a.top) === Math.round(b.top) && Math.round(a.height) === Math.round(b.height);
+  return isAtOneHeight && a.height > 0 && a.left <= b.right && b.left <= a.right;
+}
+
+/** What stands in such tables beside a part of a row. */
+export function restsOf(part: Element): Element[] {
+  const row = part.closest(ROWS);
+  return row ? [...document.querySelectorAll(ROWS)].filter((other) => isOneRow(row, other)) : [];
+}
