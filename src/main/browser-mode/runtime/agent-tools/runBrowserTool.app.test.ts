@@ -429,9 +429,12 @@ test("a button that is alone on its page isn't pressed for another card, but bes
   // The page is watched from the beginning, while the agent thinks.
   const tells = { keepsChanging: expect.stringMatching(/^"\d+"$/) };
   await expect.poll(() => ask("browser_snapshot"), { timeout: 10_000 }).toMatchObject(tells);
-  await ask("browser_click", { elementIndex: 0 });
+  const time = await evaluate("Number(clock.textContent)");
+  await expect.poll(() => evaluate("Number(clock.textContent)")).toBeGreaterThan(Number(time) + 900);
+  const press = () => ask("browser_click", { elementIndex: 0, beside: "In stock" });
+  await press();
   await evaluate(`card.textContent = "Phone 7s"`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
+  await expect(press()).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
   expect(await evaluate("did")).toEqual(["Phone 6s"]);
 });
 
@@ -643,41 +646,50 @@ test("how many are left above a list is told when it has changed, and seen by wh
     <ul>${["Mug", "Cup", "Lamp", "Vase"].map((it) => `<li>${it} <button onclick="ship('${it}')">Ship</button></li>`).join("")}</ul>
     <script>did = []; const ship = (it) => (did.push(it), (count.textContent = 4 - did.length + " open"))</script>`);
   await ask("browser_snapshot");
-  const press = (elementIndex: number, step: number) => ask("browser_click", { elementIndex, step });
-  await press(1, 1);
-  for (const elementIndex of [2, 3]) {
-    await expect(press(elementIndex, 2)).rejects.toThrow(
+  const press = (elementIndex: number, beside: string, step: number) =>
+    ask("browser_click", { elementIndex, beside, step });
+  await press(1, "Mug", 1);
+  for (const [elementIndex, beside] of [
+    [2, "Cup"],
+    [3, "Lamp"],
+  ] as const) {
+    await expect(press(elementIndex, beside, 2)).rejects.toThrow(
       '"4 open" is now "3 open", and nothing was done; call it again',
     );
   }
-  await press(2, 3);
-  await expect(press(3, 3)).rejects.toThrow('"3 open" is now "2 open"');
+  await press(2, "Cup", 3);
+  await press(3, "Lamp", 3);
   await evaluate(`count.textContent = "Order 18"`);
-  await expect(press(3, 4)).rejects.toThrow('"2 open" is now "Order 18"');
+  await expect(press(4, "Vase", 4)).rejects.toThrow('"4 open" is now "Order 18"');
   await evaluate(`amount.value = "89.00"`);
-  await expect(press(3, 5)).rejects.toThrow('"10.00" is now "89.00", and nothing was done; take a new snapshot');
+  await expect(press(4, "Vase", 5)).rejects.toThrow(
+    '"10.00" is now "89.00", and nothing was done; take a new snapshot',
+  );
   await evaluate(`document.querySelector("li:last-child").firstChild.data = "Sofa"`);
-  await expect(press(4, 5)).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
-  expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
+  await expect(press(4, "Vase", 5)).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
+  expect(await evaluate("did")).toEqual(["Mug", "Cup", "Lamp"]);
 });
 
 test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
   const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
-    <h1 id="order">Order 17</h1><button>Refund</button><ul><li id="age">0 min ago</li></ul><script>
+    <h1 id="order">Order 17</h1>Paid <button>Refund</button><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li></ul><script>
     did = [];
+    ages = document.querySelectorAll("li");
+    const tick = (index) => (ages[index].textContent = ages[index].textContent.replace(/\\d+/, (it) => Number(it) + 1));
     onclick = (event) => (event.preventDefault(), did.push(event.target.textContent));
   </script>`);
   await ask("browser_snapshot");
-  const press = async (elementIndex: number, beside?: string) => {
-    await evaluate("age.textContent = parseInt(age.textContent) + 1 + ' min ago'");
-    return ask("browser_click", { elementIndex, beside });
+  const press = async (elementIndex: number, ticking = 0) => {
+    await evaluate(`tick(${ticking})`);
+    return ask("browser_click", { elementIndex, beside: "Paid" });
   };
   await press(0);
   await press(1);
   await expect(press(2)).rejects.toThrow("call it again with `beside`");
-  await press(2, "Order 17");
+  await press(2, 1);
+  // What the agent has named stands beside any order.
   await evaluate("order.textContent = 'Order 18'");
-  await expect(press(2, "Order 17")).rejects.toThrow('not "Order 17"');
+  await expect(press(2)).rejects.toThrow('"Order 17" is now "Order 18"');
   expect(await evaluate("did")).toEqual(["Prices", "All", "Refund"]);
 });
 

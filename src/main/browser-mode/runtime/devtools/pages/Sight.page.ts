@@ -18,7 +18,7 @@ import {
 } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
-import { ancestorsOf, hasMoved, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
+import { ancestorsOf, hasMoved, movedRows, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { restsOf } from "./tableRows.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
@@ -76,9 +76,7 @@ interface Found {
   name: string;
   changes: Change[];
   reading: PageReading;
-  /** Where the control stood that a press there uses. */
-  own: string;
-  /** A list on the page has drawn other things into its rows, and perhaps beneath its ticks. */
+  /** Any list on the page. */
   hasShifted: boolean;
 }
 
@@ -111,10 +109,8 @@ export class Sight {
   beside = "";
   /** By anybody, since this look. The same dialog may then be open for something else. */
   private wasClicked = false;
-  /** The step in which a refusal has told that texts on this page change. */
-  private heardIn: number | undefined;
-  /** What has been told of changes above a list, such as how many are open, when a press there was refused. */
-  private above: { step: number; rows: Row["rows"]; texts: Map<string, string | undefined> } | undefined;
+  /** The kinds of texts that refusals have told to change here, each with the step in which one did so first. */
+  private readonly heard = new Map<string, number>();
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -227,7 +223,7 @@ export class Sight {
     const now = this.look(this.last.wanted);
     if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now)) return false;
     // More may show as soon as the pointer is there.
-    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now));
+    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now.hasShifted));
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -304,7 +300,7 @@ export class Sight {
       if (!found.reading.spans.has(found.element)) return found.element;
       // However often the page does so, that is no clock.
       const isOther = hasMoved(wanted, found.reading);
-      const news = found.changes.filter((change) => isOther || !this.isKnown(change, found));
+      const news = found.changes.filter((change) => isOther || !this.isKnown(change, found.hasShifted));
       if (news.length === 0) {
         const goneOn = this.goneOnBeside(wanted, found);
         if (goneOn) {
@@ -326,32 +322,16 @@ export class Sight {
       const isLate = performance.now() - startedAt + CLOCK_MS > patienceMs;
       const isUntold = isLate || news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
       if (isOther || isUntold || news.some(stands)) {
-        const change = tellChange(wanted.seen, { ...found, changes: news });
-        const row = wanted.listed.place || found.own;
-        const isElsewhere =
-          !isOther && !found.hasShifted && news.every(({ place }) => isMereText(place) && !isWithin(place, row));
-        if (isElsewhere) this.heardIn ??= this.step;
-        const again =
-          !isUntold && this.noteAbove(news, wanted.seen.row)
-            ? "call it again only if it is still what you mean, or "
-            : isElsewhere
-              ? NAME_IT
-              : "";
-        throw refusal(`${name} ${change}, and nothing was done; ${again}take a new ${isUntold ? "snapshot" : view}`);
+        const told = oneOfEachKind(news);
+        const change = tellChange(wanted.seen, { ...found, changes: told });
+        const canGoOn = !isOther && !found.hasShifted && told.length <= MOST_TOLD && news.every(isMereText);
+        for (const kind of canGoOn ? told.flatMap(kindsIn) : [])
+          this.heard.set(kind, this.heard.get(kind) ?? this.step);
+        throw refusal(
+          `${name} ${change}, and nothing was done; ${canGoOn ? NAME_IT : ""}take a new ${isUntold ? "snapshot" : view}`,
+        );
       }
     }
-  }
-
-  /** Whether presses in the list may have made these changes, which are told whole and mix up no rows. */
-  private noteAbove(changes: Change[], { rows, aboveAll }: Row): boolean {
-    // What a field holds there may be what the press is to do.
-    const isAbove = changes.every(({ place }) => !place.includes("@") && aboveAll.includes(place));
-    const hasPressed = rows.some(({ part }) => this.used.has(part));
-    if (!isAbove || !hasPressed || changes.length > MOST_TOLD) return false;
-    const known = this.above?.rows === rows ? this.above.texts : [];
-    const texts = new Map([...known, ...changes.map(({ place, now }) => [place, now] as const)]);
-    this.above = { step: this.step, rows, texts };
-    return true;
   }
 
   /** With what has changed around it. */
@@ -378,11 +358,9 @@ export class Sight {
     const now = new Map(reading.texts);
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
     const changes: Change[] = [];
-    const hasRead = this.above?.rows === row.rows && this.above.step !== this.step;
-    const read = hasRead ? this.above?.texts : undefined;
     const wasClicked = texts === this.picture.texts ? this.picture.wasClicked : this.wasClicked;
     const check = (was: string, where: string) => {
-      const [before, text] = [read?.has(was) ? read.get(was) : texts.get(was), now.get(where)];
+      const [before, text] = [texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       // A dialog that still stands has nothing to do with what the page goes on showing behind it.
       if (tellsMoment(was) || (!wasClicked && !isWithin(was, seen.dialog))) return;
@@ -417,12 +395,17 @@ export class Sight {
       row.rows.length > 0 ? twins.filter((it) => !it.element.isConnected && !this.used.has(it.row.part)) : [];
     changes.push(...gone.map((it) => ({ place: `${it.place}@label`, before: it.label })));
     // "Delete" may by now mean "Yes, delete".
-    if (label && labelOf(element) !== label) changes.push({ place, before: label, now: labelOf(element) });
-    const hasShifted = this.elements.some(({ row: listed }) => {
-      const hasChanged = listed.rows.length > 0 && changes.some((change) => isWithin(change.place, listed.place));
-      return hasChanged && hasMoved({ listed, texts }, reading);
-    });
-    return { element, name: labelOf(control), changes, reading, own, hasShifted };
+    if (label && labelOf(element) !== label)
+      changes.push({ place: `${place}@label`, before: label, now: labelOf(element) });
+    const hasShifted = changes.length > 0 && this.hasShifted(changes, texts, reading);
+    return { element, name: labelOf(control), changes, reading, hasShifted };
+  }
+
+  /** Whether a list has drawn other things into its rows, and perhaps beneath its ticks. */
+  private hasShifted(changes: Change[], texts: Texts, reading: PageReading): boolean {
+    const lists = new Set(this.elements.map(({ row }) => row.rows));
+    const moved = [...lists].flatMap((rows) => [...movedRows(rows, texts, reading)]);
+    return moved.some((row) => changes.some(({ place }) => isWithin(place, row)));
   }
 
   /**
@@ -469,10 +452,11 @@ export class Sight {
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
-  private isKnown({ place, now }: Change, { own, hasShifted }: Found): boolean {
-    // Once the agent has heard that texts here change, it says by which it tells what it means.
-    const hasHeard = this.heardIn !== undefined && this.heardIn !== this.step;
-    if (this.beside && hasHeard && !hasShifted && isMereText(place) && !isWithin(place, own)) return true;
+  private isKnown(change: Change, hasShifted: boolean): boolean {
+    const { place, now } = change;
+    // Once the agent has heard that such texts change, it says by which it tells what it means.
+    const hasHeard = kindsIn(change).every((kind) => (this.heard.get(kind) ?? this.step) !== this.step);
+    if (this.beside && hasHeard && !hasShifted && isMereText(change)) return true;
     const [told, watched] = [this.told.get(place), Watch.current.at(place)];
     if (!told || !watched) return false;
     const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;
@@ -483,7 +467,25 @@ export class Sight {
 export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
 
 /** Neither what a field holds, nor a tick, a link's address or a picture. */
-const isMereText = (place: string) => !place.includes("@");
+const isMereText = ({ place }: Change) => !place.includes("@");
+
+/**
+ * What stands there from the change on, whatever the numbers: "Mia, 36 min ago" goes on like all that is so many minutes
+ * ago, and "Order 17" doesn't.
+ */
+function kindsIn({ before = "", now = "" }: Change): string[] {
+  const [was = [], is = []] = [before, now].map((text) => text.split(/(\d+)/));
+  const from = was.findIndex((piece, index) => piece !== is[index]);
+  return [was, is].map((pieces) => {
+    const rest = pieces.slice(from).join("");
+    // A mere number says nothing without what stands before it.
+    return (/\p{L}/u.test(rest) ? rest : pieces.join("")).replace(/\d+/g, "0");
+  });
+}
+
+/** Twenty clocks would hide the order that has changed with them. */
+const oneOfEachKind = (changes: Change[]) =>
+  [...Map.groupBy(changes, (it) => kindsIn(it).join()).values()].flatMap((all) => all.slice(0, 1));
 
 /** A link opens what its address says, and a tab only shows something, whatever else stands on the page. */
 const onlyShows = (control: Element) => control.matches("[role=tab]") || opensPage(control);

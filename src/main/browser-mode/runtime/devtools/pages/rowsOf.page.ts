@@ -2,6 +2,8 @@ import { labelOf } from "./elementNames.page.ts";
 import { isChoice, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
 
 type Texts = PageReading["texts"];
+/** By place. */
+type Seen = ReadonlyMap<string, string>;
 
 /** The largest part of the page that holds an element and no other of its name. */
 export interface Row {
@@ -14,8 +16,6 @@ export interface Row {
   titles: string;
   /** Where all that stands, but for what belongs to others of that name, and what follows at the end of the page. */
   around: string[];
-  /** Of that, what stands outside of the list, and so belongs to all rows alike. */
-  aboveAll: string[];
   /** Of all of that name. Where its words stand, too. */
   rows: { part: Element; place: string; texts: string[] }[];
 }
@@ -26,7 +26,7 @@ const MOST_LEVELS = 3;
 
 /** Of which nothing but that part counts. */
 export function rowOf(part: Element, place: string): Row {
-  return { part, place, words: "", titles: "", around: [], aboveAll: [], rows: [] };
+  return { part, place, words: "", titles: "", around: [], rows: [] };
 }
 
 export function ancestorsOf(element: Element): Element[] {
@@ -80,36 +80,44 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
     const words = wordsBeside(element, part, reading);
     const around = levels.flat().map(([where]) => where);
-    const above = levels.filter((_, index) => counts.get(path[index] ?? part) === namesakes.length);
-    const aboveAll = above.flat().map(([where]) => where);
-    return [[element, { part, place, words, titles, around, aboveAll, rows }]];
+    return [[element, { part, place, words, titles, around, rows }]];
   });
 }
 
+export const hasMoved = ({ listed, texts }: { listed: Row; texts: Seen }, reading: PageReading) =>
+  movedRows(listed.rows, texts, reading).has(listed.place);
+
 /**
- * Whether the page has drawn another row of the list into this one. Apart from what several rows have said, it then agrees
- * less with itself than with what stood, or now stands, in another place. One that opens or closes only says more or less.
+ * The places of a list's rows into which the page has drawn others of them. Apart from what several rows have said, such a
+ * one agrees less with itself than with what stood, or now stands, in another place. One that opens or closes only says
+ * more or less.
  */
-export function hasMoved(
-  { listed, texts: seen }: { listed: Row; texts: ReadonlyMap<string, string> },
-  { texts, spans }: PageReading,
-): boolean {
-  const { rows } = listed;
+export function movedRows(rows: Row["rows"], seen: Seen, { texts, spans }: PageReading): ReadonlySet<string> {
   // Some pages draw all rows anew, in the same places.
   const places = new Map([...spans.values()].map((span) => [span.place, span]));
   const before = rows.map((row) => tellingOf(row.texts.map((it) => [it, seen.get(it) ?? ""])));
   const times = Map.groupBy(before.flat(), (text) => text);
+  const isCommon = (text: string) => times.get(text)?.[1] !== undefined;
   const now = rows.map((row) => {
     const { from, to } = spans.get(row.part) ?? places.get(row.place) ?? { from: 0, to: 0 };
-    return tellingOf(texts.slice(from, to));
+    return tellingOf(texts.slice(from, to)).filter((text) => !isCommon(text));
   });
-  const agreement = (from: number, to: number) => {
-    const [was = [], is = []] = [before[from], now[to]].map((all) => all?.filter((it) => !times.get(it)?.[1]));
-    return was.filter((text) => is.includes(text)).length / Math.min(was.length, is.length) || 0;
-  };
-  const own = rows.findIndex(({ place }) => place === listed.place);
-  const stayed = agreement(own, own);
-  return rows.some((_, other) => agreement(own, other) > stayed || agreement(other, own) > stayed);
+  const sayNow = Map.groupBy(
+    now.flatMap((all, row) => all.map((text) => ({ row, text }))),
+    (it) => it.text,
+  );
+  const agreements = before.map((all) => {
+    const was = all.filter((text) => !isCommon(text));
+    const shared = Map.groupBy(
+      was.flatMap((text) => sayNow.get(text) ?? []),
+      (it) => it.row,
+    );
+    return new Map([...shared].map(([to, { length }]) => [to, length / Math.min(was.length, now[to]?.length ?? 0)]));
+  });
+  const moved = agreements.flatMap((all, from) =>
+    [...all].flatMap(([to, agreement]) => [from, to].filter((own) => agreement > (agreements[own]?.get(own) ?? 0))),
+  );
+  return new Set(moved.flatMap((row) => rows[row]?.place ?? []));
 }
 
 /** What is chosen, and how long ago something was, may change in any row. */
