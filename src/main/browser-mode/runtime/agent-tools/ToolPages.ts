@@ -118,7 +118,8 @@ export class ToolPages {
   /** Nothing covers it when the other has a window of its own, or opens behind. It may also close meanwhile. */
   private async uncover(pageId: string): Promise<void> {
     const { browser } = this.parts;
-    const isCovered = await Promise.race([browser.evaluate(pageId, IS_COVERED), pause(SHOWING_MS)]);
+    const ask = () => Promise.race([browser.evaluate(pageId, IS_COVERED), pause(SHOWING_MS)]);
+    const isCovered = await browser.awakePages.askAsItIs(pageId, ask);
     if (isCovered === true) await browser.activatePage(pageId);
   }
 

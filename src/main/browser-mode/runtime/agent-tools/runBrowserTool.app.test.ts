@@ -1212,6 +1212,11 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await ask("browser_evaluate", { expression: `addEventListener("click", () => void open("/receipt"))` }, own);
   await ask("browser_click", { elementIndex: 1 }, own);
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
+  // Somebody types there, where the agent was just now.
+  await chromium.browser.awakePages.wake(inFront);
+  await ask("browser_click", { elementIndex: 1 }, own);
+  const receipt = (await chromium.browser.listPages()).at(-1)?.pageId ?? "";
+  await expect.poll(() => chromium.browser.evaluate(receipt, "document.visibilityState")).toBe("hidden");
 
   const opened = Object(await ask("browser_new_tab", { url: "https://shop.test/new" }, own));
   expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);

@@ -392,13 +392,13 @@ export class NativeCdpBrowser {
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});
-    if (await opening) await this.takeKeysBack(pageId).catch(() => {});
+    // It may be another: the agent opens its tabs behind.
+    const pageInFront = await opening;
+    if (pageInFront) await this.takeKeysBack(pageInFront).catch(() => {});
   }
 
   /** The panel takes them, even from an address bar that still looks as if it had them. */
   private async takeKeysBack(pageId: string): Promise<void> {
-    // The person may have gone to another tab meanwhile, or to another window.
-    if ((await this.evaluate(pageId, "document.visibilityState")) !== "visible") return;
     const focus = (sessionId: string) => this.connection.send("Page.bringToFront", {}, sessionId);
     await this.keepInPlace(() => withBarePageSession(this.connection, pageId, focus));
   }

@@ -327,7 +327,7 @@ test("our extension gets its panel without a click in any page, page ids and ide
       name: "Test",
       version: "1",
       key: KORVANE_BROWSER_EXTENSION_KEY,
-      permissions: ["storage", "downloads", "sidePanel"],
+      permissions: ["debugger", "storage", "downloads", "sidePanel"],
       side_panel: { default_path: "sidepanel.html" },
       host_permissions: ["http://127.0.0.1/*"],
       background: { service_worker: "worker.js" },
@@ -355,6 +355,12 @@ test("our extension gets its panel without a click in any page, page ids and ide
   expect(await store.evaluate("document.documentElement.title")).toBe("");
   // The panel took the keys.
   await expect.poll(() => store.evaluate("document.hasFocus()")).toBe(true);
+  const browser = await store.browser();
+  const behind = await browser.createPage("about:blank", { background: true });
+  await browser.awakePages.wake(behind);
+  await browser.openSidePanel(behind);
+  expect(await store.evaluate("document.visibilityState + document.hasFocus()")).toBe("visibletrue");
+  await browser.closePage(behind);
   await store.visit(`${SHOP}/`);
   await expect
     .poll(() => store.evaluate(`document.documentElement.getAttribute("${PAGE_ID_ATTRIBUTE}")`))

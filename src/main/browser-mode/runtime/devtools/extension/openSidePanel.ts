@@ -10,9 +10,10 @@ import openSidePanelHere from "./openSidePanel.page.ts?script";
 
 /**
  * Opens our extension's panel. Only a user gesture may do that: it is made in an unseen page of the extension, where
- * no site has a say, and without a click that could land elsewhere. Tells whether its window has the keyboard.
+ * no site has a say, and without a click that could land elsewhere. Gives the page in front, if its window has the
+ * keyboard.
  */
-export async function openSidePanel(connection: CdpConnection): Promise<boolean> {
+export async function openSidePanel(connection: CdpConnection): Promise<string | undefined> {
   const created = await connection.send("Target.createTarget", { url: "about:blank", hidden: true });
   const targetId = requiredString(created.targetId, "Target.createTarget targetId");
   try {
@@ -22,7 +23,8 @@ export async function openSidePanel(connection: CdpConnection): Promise<boolean>
       const { errorText } = await connection.send("Page.navigate", { url }, sessionId);
       if (errorText) throw new CdpError("NAVIGATE_FAILED", String(errorText));
       const opening = { expression: scriptCall(openSidePanelHere), userGesture: true };
-      return (await evaluateInSession(connection, sessionId, opening)) === true;
+      const pageId = await evaluateInSession(connection, sessionId, opening);
+      return typeof pageId === "string" ? pageId : undefined;
     });
   } finally {
     await closePageTarget(connection, targetId);
