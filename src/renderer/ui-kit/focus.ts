@@ -24,6 +24,8 @@ let isTyping = false;
 let unwantedKey = "";
 /** Whatever has the focus got there by the pointer, not by Tab. */
 let isByPointer = false;
+/** The first of several presses in a row was on a control, which may be gone by the second. */
+let isControlPressed = false;
 /** What a click or key has still to settle, once the page has answered it. */
 let unsettled: (() => void) | undefined;
 
@@ -178,8 +180,9 @@ function notePointer(): void {
 
 /** The second press of a double click was meant for the control that has led to this text, and would take it the focus. */
 function stayInText(press: MouseEvent): void {
-  const isOnControl = press.target instanceof Element && press.target.closest(CONTROLS);
-  if (isOnControl && isRepeatedClick(press) && document.activeElement?.matches(TEXTS)) press.preventDefault();
+  const { target } = press;
+  if (!isRepeatedClick(press)) isControlPressed = target instanceof Element && target.closest(CONTROLS) !== null;
+  else if (isControlPressed && document.activeElement?.matches(TEXTS)) press.preventDefault();
 }
 
 /** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
