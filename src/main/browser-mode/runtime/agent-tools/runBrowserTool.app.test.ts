@@ -1300,6 +1300,12 @@ test("the agent goes on behind what only tells something, and in a page that isn
   expect(await ask("browser_snapshot")).toMatchObject({ elements: [{ name: "12" }, { name: "Save" }] });
   await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("Saved");
   expect(await ask("browser_get_text")).toContain("/next");
+
+  const messages = ["Session expired", "Not saved", "Sign in again", "Goodbye"];
+  await evaluate(`void setTimeout(() => ${JSON.stringify(messages)}.forEach((text) => alert(text)), 200)`);
+  await pause(400);
+  for (const message of messages) await expect(ask("browser_snapshot")).rejects.toThrow(message);
+  expect(await ask("browser_get_text")).toContain("/next");
 });
 
 test("a tab that waits for a message in one that it has opened tells which that is", async () => {

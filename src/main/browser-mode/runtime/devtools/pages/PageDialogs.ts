@@ -103,9 +103,10 @@ export class PageDialogs {
       open: undefined,
       openings: new ListenerSet(),
       async dismiss() {
+        // The page may open the next one before we hear that this is closed.
+        watch.open = undefined;
         // It fails when the person was quicker.
         await connection.send("Page.handleJavaScriptDialog", { accept: false }, sessionId).catch(() => {});
-        watch.open = undefined;
       },
       async refuseFiles(work) {
         await interceptFiles(true);
