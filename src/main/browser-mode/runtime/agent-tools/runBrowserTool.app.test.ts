@@ -1193,6 +1193,7 @@ test("one of the suggestions that a page draws itself can be chosen", async () =
 });
 
 test("a caller works in its own tab behind the others, and hears when it has gone", async () => {
+  await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
   const { ask, evaluate, manager, launcher } = await onForm();
   await ask("browser_snapshot");
   const [{ pageId }] = Object(await ask("browser_tabs"));
