@@ -198,6 +198,8 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   // A click on a shop's notification brings the store to the front, as a tab does. What opens there then is the person's.
   await person.evaluate(`setTimeout(() => window.open("/label"), 0), 0`);
   await expect.poll(pidInFront).toBe(String(person.pid));
+  // By then we have heard of it, too: asking the display has held us up.
+  await sleep(100);
   await keepWindowsBehind({ ...kept, pid: person.pid }, () => sleep(300));
   expect(pidInFront()).toBe(String(person.pid));
 
