@@ -654,7 +654,7 @@ test("how many are left above a list is told when it has changed, and seen by wh
     [3, "Lamp"],
   ] as const) {
     await expect(press(elementIndex, beside, 2)).rejects.toThrow(
-      '"4 open" is now "3 open", and nothing was done; call it again',
+      '"4 open" is now "3 open", and nothing was done; if it is still what you mean, call it again',
     );
   }
   await press(2, "Cup", 3);
