@@ -41,7 +41,11 @@ function open(markdown: string) {
     });
     editor.chain().setTextSelection(position).insertContent({ type: "text", text: typed }).run();
   }
-  return { editor, typeBehind, written: () => source.write(editor.state.doc) };
+  function paste(html: string, text: string) {
+    const getData = (format: string) => ({ "text/html": html, "text/plain": text })[format] ?? "";
+    fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
+  }
+  return { editor, typeBehind, paste, written: () => source.write(editor.state.doc) };
 }
 
 test("a plan is written as it was read, and an edit changes its own block only", () => {
@@ -166,24 +170,18 @@ test.each([
   // Mails hold these signs as pictures.
   ["<p><img alt='❌'> Ship the mug</p>", "❌ Ship the mug", "❌ Ship the mug"],
 ])("a page pasted into a plan keeps its form only where that says the same: %s", (html, text, markdown) => {
-  const { editor, written } = open("");
-  const getData = (format: string) => ({ "text/html": html, "text/plain": text })[format] ?? "";
-  fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
+  const { paste, written } = open("");
+  paste(html, text);
   expect(written()).toBe(markdown);
 });
 
 test("a copied cell goes into the text, a row into the table's cells, and what is typed then stands behind it", () => {
-  const { editor, typeBehind, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
-  const paste = (...cells: string[]) => {
-    const html = `<table><tr>${cells.map((cell) => `<td>${cell}</td>`).join("")}</tr></table>`;
-    const getData = (format: string) => (format === "text/html" ? html : cells.join("\t"));
-    fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
-  };
+  const { editor, typeBehind, paste, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
   typeBehind("Mug", " at ");
-  paste("5.00");
+  paste("<table><tr><td>5.00</table>", "5.00");
   expect(written()).toContain("| Mug at 5.00 | 9 |");
   typeBehind("Cup", "s");
-  paste("Bag", "2.00");
+  paste("<table><tr><td>Bag<td>2.00</table>", "Bag\t2.00");
   editor.view.dispatch(editor.state.tr.insertText(" net"));
   expect(written()).toContain("| Bag | 2.00 net |");
 });
@@ -198,9 +196,8 @@ test.each([
   ["<p>Sale</p><table><tr><td>Bag<td>2</table>", "Sale\nBag\t2", "| Sale | |\n| Bag | 2 |"],
   ["", "Sale\n\nBag\t2\n\t\n\t5\n", "| Sale | |\n| Bag | 2 |\n| | |\n| | 5 |"],
 ])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
-  const { editor, typeBehind, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
+  const { typeBehind, paste, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
   typeBehind("Cup", "");
-  const getData = (format: string) => ({ "text/html": html, "text/plain": text })[format] ?? "";
-  fireEvent.paste(editor.view.dom, { clipboardData: { getData } });
+  paste(html, text);
   expect(written()).toBe(`| Mug | 9 |\n|-|-|\n${rows}`);
 });

@@ -48,8 +48,9 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     }
   }
   await Promise.all(alongside);
-  // Sub-agents may have changed what a command would run.
-  for (const asked of toApprove) asked.operation = operationNow(run, asked.call, runChild) ?? asked.operation;
+  // Sub-agents may have changed what a command would run. Otherwise it was prepared just now.
+  for (const asked of alongside.length > 0 ? toApprove : [])
+    asked.operation = operationNow(run, asked.call, runChild) ?? asked.operation;
   // Only the first: those behind it may depend on what it does.
   const [first] = toApprove;
   if (first?.operation.asOfNow) {
