@@ -400,7 +400,12 @@ export class NativeCdpBrowser {
   /** The panel takes them, even from an address bar that still looks as if it had them. */
   private async takeKeysBack(pageId: string): Promise<void> {
     const focus = (sessionId: string) => this.connection.send("Page.bringToFront", {}, sessionId);
-    await this.keepInPlace(() => withBarePageSession(this.connection, pageId, focus));
+    const askWhetherSeen = () => this.evaluate(pageId, "document.visibilityState");
+    await this.keepInPlace(async () => {
+      // The person may have gone to another tab meanwhile.
+      if ((await this.awakePages.askAsItIs(pageId, askWhetherSeen)) !== "visible") return;
+      await withBarePageSession(this.connection, pageId, focus);
+    });
   }
 
   /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */
