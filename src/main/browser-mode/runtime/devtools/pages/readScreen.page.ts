@@ -1,6 +1,7 @@
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
+import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
 
 /** Of one text. The page's text has it whole. */
@@ -117,10 +118,9 @@ function isExplained(at: number, { texts }: PageReading): boolean {
 const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= innerHeight;
 
 function isNear(box: DOMRect, element: Element | null): boolean {
-  const { left, right, width, height } = box;
-  if (width <= 1 || height <= 1 || isFar(box)) return false;
+  if (box.width <= 1 || box.height <= 1 || isFar(box)) return false;
   // A wide table is read as a whole, but not a drawer that is closed.
-  return ((right > 0 && left < innerWidth) || element?.closest(ROWS) != null) && !isShut(element);
+  return (!liesBeside(box) || element?.closest(ROWS) != null || canComeIn(element, box)) && !isShut(element);
 }
 
 /** Folded up, or only for screen readers. */
