@@ -346,6 +346,19 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
   ]);
 });
 
+test("a message that has gone by the next look is told then, and only once", async () => {
+  const { ask } = await onForm(`<p>Price 5</p><button onclick="setTimeout(() => {
+    note.innerHTML = '<b>Not saved</b>: the price is missing';
+    setTimeout(() => note.replaceChildren(), 1500);
+  }, 100)">Save</button><div id="note"></div>`);
+  const look = async () => Object(await ask("browser_snapshot")).shownMeanwhile;
+  expect(await look()).toBeUndefined();
+  await ask("browser_click", { elementIndex: 0 });
+  await pause(2500);
+  expect(await look()).toBe("Not saved : the price is missing");
+  expect(await look()).toBeUndefined();
+});
+
 test("a snapshot reads rows as they lie on the screen: drawn in another order, or with a column of buttons over them", async () => {
   const rows = ["Order 1", "Mug [Refund]", "Order 2", "Mug [Refund]"].map((text, index) => {
     const cells = text.replace("[Refund]", "<button>Refund</button>");

@@ -1,4 +1,5 @@
 import delay from "./delay.page.ts";
+import { notePassing } from "./passingTexts.page.ts";
 import { type PageReading, readPage } from "./readPage.page.ts";
 
 export interface Watched {
@@ -47,8 +48,9 @@ export class Watch {
     this.until = 0;
   }
 
-  note({ texts }: PageReading): void {
-    const now = new Map(texts);
+  note(reading: PageReading): void {
+    notePassing(reading);
+    const now = new Map(reading.texts);
     const since = performance.now();
     for (const place of new Set([...this.places.keys(), ...now.keys()])) {
       const [known, last] = [this.places.get(place), now.get(place)];

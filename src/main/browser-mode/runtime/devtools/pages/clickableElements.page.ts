@@ -5,6 +5,7 @@ import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot } from "./pageScriptTerms.ts";
+import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
 import { readScreen } from "./readScreen.page.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
@@ -34,6 +35,7 @@ export default function snapshotClickableElements(): PageSnapshot {
     MAX_ELEMENTS,
   );
   const reading = readPage();
+  const shownMeanwhile = takePassed(reading);
   const sight = new Sight(visible, reading);
   for (const [field, known] of filledTexts()) {
     // Whoever acts on this look has read what was told before it.
@@ -64,6 +66,7 @@ export default function snapshotClickableElements(): PageSnapshot {
     elements,
     ...(screensBelow > 0 && { screensBelow }),
     ...(keepsChanging && { keepsChanging }),
+    ...(shownMeanwhile && { shownMeanwhile }),
   };
 }
 
