@@ -414,12 +414,13 @@ test("a text goes into no other order's field than the one that is named, and is
   expect(await evaluate("did")).toEqual(["#3"]);
 });
 
-test("a button is asked about in its own words, a box by its label", async () => {
+test("a button is asked about in its own words, a box by its label, a choice without one by what is chosen", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
-    <label><input type="checkbox"> Gift wrap</label>`);
+    <label><input type="checkbox"> Gift wrap</label><select><option>10 a page<option>50 a page</select>`);
   await ask("browser_snapshot");
-  const names = [0, 1].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
-  expect(await Promise.all(names)).toMatchObject([{ name: "Delete account" }, { name: "Gift wrap" }]);
+  const names = [0, 1, 2].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  const told = ["Delete account", "Gift wrap", "10 a page"].map((name) => ({ name }));
+  expect(await Promise.all(names)).toMatchObject(told);
 });
 
 test("a click into a frame takes no longer than another, and one is noticed within a web component, too", async () => {
