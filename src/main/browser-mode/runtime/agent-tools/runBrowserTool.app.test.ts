@@ -383,6 +383,17 @@ test("a snapshot reads rows as they lie on the screen: drawn in another order, o
   expect(await evaluate("did")).toEqual(["Tom"]);
 });
 
+test("a row is one where its ticks and its buttons stay in place, each in a table of their own", async () => {
+  const part = (left: number, cells: string[]) =>
+    `<table style="position: absolute; top: 0; left: ${left}px; border-spacing: 0">${cells
+      .map((cell) => `<tr><td style="width: 100px; height: 40px; padding: 0">${cell}</td></tr>`)
+      .join("")}</table>`;
+  const ticks = part(0, ["<input type=checkbox>", "<input type=checkbox>"]);
+  const buttons = part(200, ["<button>Refund</button>", "<button>Refund</button>"]);
+  const { ask } = await onForm(ticks + part(100, ["Mia", "Tom"]) + buttons);
+  expect(Object(await ask("browser_snapshot")).text).toBe("[0] Mia [2 Refund]\n[1] Tom [3 Refund]");
+});
+
 test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {
   const line = (item: string, action = "<button onclick='did.push(1)'>Refund</button>") =>
     `<tr><td>${item}</td><td>${action}</td></tr>`;

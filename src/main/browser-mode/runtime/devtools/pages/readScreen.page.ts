@@ -136,12 +136,13 @@ function isShut(element: Element | null): boolean {
 function tablesOf({ spans }: PageReading) {
   const columns = new Map<Element, { row: Element; column: number }>();
   const firsts = new Map<Element, Element>();
-  const byHeight = new Map<number, Element>();
+  const byHeight = new Map<number, Element[]>();
   for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
     const top = Math.round(row.getBoundingClientRect().top);
-    const first = byHeight.get(top);
-    if (first && isOneRow(first, row)) firsts.set(row, first);
-    else byHeight.set(top, row);
+    const before = byHeight.get(top) ?? [];
+    const beside = before.find((other) => isOneRow(other, row));
+    if (beside) firsts.set(row, firsts.get(beside) ?? beside);
+    byHeight.set(top, [...before, row]);
     for (const [column, cell] of cells.entries()) {
       if (cell) columns.set(cell, { row: firsts.get(row) ?? row, column });
     }

@@ -8,8 +8,11 @@ export function isOneRow(one: Element, other: Element): boolean {
   return isAtOneHeight && a.height > 0 && a.left <= b.right && b.left <= a.right;
 }
 
-/** What stands in such tables beside a part of a row. */
+/** What stands in such tables beside a part of a row. Each may touch only the next one. */
 export function restsOf(part: Element): Element[] {
   const row = part.closest(ROWS);
-  return row ? [...document.querySelectorAll(ROWS)].filter((other) => isOneRow(row, other)) : [];
+  const found = new Set(row ? [row] : []);
+  const all = row ? [...document.querySelectorAll(ROWS)] : [];
+  for (const one of found) for (const other of all) if (isOneRow(one, other)) found.add(other);
+  return [...found].slice(1);
 }
