@@ -346,6 +346,19 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
   ]);
 });
 
+test("a message that has gone by the next look is told then, and only once", async () => {
+  const { ask } = await onForm(`<p>Price 5</p><button onclick="setTimeout(() => {
+    note.innerHTML = '<b>Not saved</b>: the price is missing';
+    setTimeout(() => note.replaceChildren(), 1500);
+  }, 100)">Save</button><div id="note"></div>`);
+  const look = async () => Object(await ask("browser_snapshot")).shownMeanwhile;
+  expect(await look()).toBeUndefined();
+  await ask("browser_click", { elementIndex: 0 });
+  await pause(2500);
+  expect(await look()).toBe("Not saved : the price is missing");
+  expect(await look()).toBeUndefined();
+});
+
 test("a snapshot reads rows as they lie on the screen: drawn in another order, or with a column of buttons over them", async () => {
   const rows = ["Order 1", "Mug [Refund]", "Order 2", "Mug [Refund]"].map((text, index) => {
     const cells = text.replace("[Refund]", "<button>Refund</button>");
@@ -368,6 +381,18 @@ test("a snapshot reads rows as they lie on the screen: drawn in another order, o
   await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
   await ask("browser_click", { elementIndex: 3, beside: "Tom" });
   expect(await evaluate("did")).toEqual(["Tom"]);
+});
+
+test("a row is one where its ticks and its buttons stay in place, each in a table of their own", async () => {
+  const part = (left: number, cells: string[]) =>
+    `<table style="position: absolute; top: 0; left: ${left}px; border-spacing: 0">${cells
+      .map((cell) => `<tr><td style="width: 100px; height: 40px; padding: 0">${cell}</td></tr>`)
+      .join("")}</table>`;
+  const ticks = part(0, ["<input type=checkbox>", "<input type=checkbox>"]);
+  const buttons = part(200, ["<button>Refund</button>", "<button>Refund</button>"]);
+  const { ask } = await onForm(ticks + part(100, ["Mia", "Tom"]) + buttons);
+  expect(Object(await ask("browser_snapshot")).text).toBe("[0] Mia [2 Refund]\n[1] Tom [3 Refund]");
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
 });
 
 test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {
@@ -401,12 +426,13 @@ test("a text goes into no other order's field than the one that is named, and is
   expect(await evaluate("did")).toEqual(["#3"]);
 });
 
-test("a button is asked about in its own words, a box by its label", async () => {
+test("a button is asked about in its own words, a box by its label, a choice without one by what is chosen", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
-    <label><input type="checkbox"> Gift wrap</label>`);
+    <label><input type="checkbox"> Gift wrap</label><select><option>10 a page<option>50 a page</select>`);
   await ask("browser_snapshot");
-  const names = [0, 1].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
-  expect(await Promise.all(names)).toMatchObject([{ name: "Delete account" }, { name: "Gift wrap" }]);
+  const names = [0, 1, 2].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  const told = ["Delete account", "Gift wrap", "10 a page"].map((name) => ({ name }));
+  expect(await Promise.all(names)).toMatchObject(told);
 });
 
 test("a click into a frame takes no longer than another, and one is noticed within a web component, too", async () => {
@@ -652,6 +678,17 @@ test("how many are left above a list is read anew before the next press in it", 
   await ask("browser_snapshot");
   await press(1, "Cup");
   expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
+});
+
+test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
+  const { ask, evaluate } = await onForm(`<p id="count">All orders</p><table>${["Mia", "Tom", "Ada"]
+    .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
+    .join("")}</table><script>
+    const ticked = () => [...document.querySelectorAll("tr")].filter((row) => row.querySelector(":checked"));
+    onchange = () => (count.innerHTML = ticked().length + " selected <button>Delete</button>")</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("ticked().map((row) => row.textContent)")).toEqual(["Mia", "Ada"]);
 });
 
 test("lines that say in turn how long ago something was hold up no link or tab, and a button only at first", async () => {

@@ -147,6 +147,7 @@ describe("working a page", () => {
 
   test.each([
     ["a page that is wider than the window", "", "", ["Order 7", "Ship"]],
+    ["a box that scrolls in the page's place", "", "height: 95vh; overflow: auto", ["Order 7", "Ship"], "none"],
     ["a table that scrolls within its box", "", "overflow: auto", ["Order 7", "Ship"]],
     ["a row of cards that scrolls within its box", "", "overflow: auto", ["Order 7"], "none"],
     ["a drawer beside the page", "", "position: fixed; inset: 0", ["Order 7"]],
@@ -157,6 +158,7 @@ describe("working a page", () => {
       <div role="${role}" style="width: 4000px"><a href="#">Order 7</a><button style="float: right">Ship</button></div></div>`);
     const namesNow = async () => (await browser.snapshot(pageId)).elements.map(({ name }) => name);
     expect(await namesNow()).toEqual(names);
+    expect((await browser.snapshot(pageId)).text).toContain(names.map((name, index) => `[${index} ${name}]`).join(" "));
     await browser.scroll(pageId, 0, 0, names.length - 1);
     expect(await namesNow()).toEqual(names);
   });

@@ -31,6 +31,7 @@ const MOST_TEXTS = 3;
 const DIALOGS = "dialog:modal, [aria-modal=true]";
 const SENDS =
   ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
+const TICKS = "[type=checkbox], [role=checkbox]";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
 interface SeenElement {
@@ -163,9 +164,10 @@ export class Sight {
     requirePage(this.url, "snapshot");
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
-    // A text in a wrong field does harm only once a button is pressed.
+    // A text in a wrong field does harm only once a button is pressed, and so does a tick in a list that counts them.
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
-    const wanted = { ...seen, row: isPress ? row : less };
+    const isMerePart = !isPress || (!isAlone && element.matches(TICKS));
+    const wanted = { ...seen, row: isMerePart ? less : row };
     const texts = isAlone ? this.page : this.rows;
     return this.recognise({ seen: wanted, texts, listed: row }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
@@ -403,9 +405,10 @@ export class Sight {
     if (!this.beside) return tellNow(inOwn.filter((change) => isAmong(this.told, change.place)));
     const named = this.beside.split(GAPS).map(plainOf).filter(Boolean);
     const rests = restsOf(listed.part);
-    const otherRows = listed.rows.flatMap(({ place: where, part }) =>
+    const others = listed.rows.flatMap(({ place: where, part }) =>
       where === listed.place || rests.some((rest) => rest.contains(part)) ? [] : part,
     );
+    const otherRows = [...others, ...restsOf(...others)];
     // The snapshot tells a row without what the button itself says, and a page's text with it.
     const words = [otherRows, [...otherRows, element]].map((parts) => plainOf(wordsApartFrom(parts, reading)));
     const stands = (name: string) => words.some((text) => text.includes(name));

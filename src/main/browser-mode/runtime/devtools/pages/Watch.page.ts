@@ -1,4 +1,5 @@
 import delay from "./delay.page.ts";
+import { notePassing } from "./passingTexts.page.ts";
 import { type PageReading, readPage } from "./readPage.page.ts";
 import { ancestorsOf } from "./rowsOf.page.ts";
 
@@ -64,7 +65,9 @@ export class Watch {
     this.until = 0;
   }
 
-  note({ texts, sources }: PageReading): void {
+  note(reading: PageReading): void {
+    notePassing(reading);
+    const { texts, sources } = reading;
     const now = new Map(texts.map(([place, text], index) => [place, { text, source: sources[index] }]));
     const since = performance.now();
     for (const place of new Set([...this.places.keys(), ...now.keys()])) {

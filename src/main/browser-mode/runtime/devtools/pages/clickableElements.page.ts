@@ -5,11 +5,12 @@ import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot } from "./pageScriptTerms.ts";
+import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
 import { readScreen } from "./readScreen.page.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
-import { screensLeft } from "./scrolling.page.ts";
+import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
 import { ROWS } from "./tableRows.page.ts";
 
 const MAX_ELEMENTS = 300;
@@ -29,8 +30,12 @@ export default function snapshotClickableElements(): PageSnapshot {
   }
   const reachable = controlsOnPage().filter(isOnScreen);
   const isTooMuch = reachable.length > MAX_ELEMENTS;
-  const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it)) : reachable).slice(0, MAX_ELEMENTS);
+  const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it.getBoundingClientRect())) : reachable).slice(
+    0,
+    MAX_ELEMENTS,
+  );
   const reading = readPage();
+  const shownMeanwhile = takePassed(reading);
   const sight = new Sight(visible, reading);
   for (const [field, known] of filledTexts()) {
     // Whoever acts on this look has read what was told before it.
@@ -61,14 +66,15 @@ export default function snapshotClickableElements(): PageSnapshot {
     elements,
     ...(screensBelow > 0 && { screensBelow }),
     ...(keepsChanging && { keepsChanging }),
+    ...(shownMeanwhile && { shownMeanwhile }),
   };
 }
 
 function isOnScreen(element: Element): boolean {
   const shown = shownPartOf(element);
-  const { width, height, top, bottom } = shown.getBoundingClientRect();
-  if (width <= 1 || height <= 1 || bottom <= 0 || top >= innerHeight) return false;
-  if (liesBeside(shown) && !canComeIn(shown)) return false;
+  const box = shown.getBoundingClientRect();
+  if (box.width <= 1 || box.height <= 1 || box.bottom <= 0 || box.top >= innerHeight) return false;
+  if (liesBeside(box) && !canComeIn(shown, box)) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   if (display === "none" || visibility === "hidden") return false;
   return Number(opacity || 1) !== 0 || (element.matches(OFTEN_UNSEEN) && freePointOf(element) !== undefined);
@@ -86,27 +92,6 @@ function shareRoom(states: ElementState[]): void {
 
 function startOf(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
-}
-
-function liesBeside(element: Element): boolean {
-  const { left, right } = element.getBoundingClientRect();
-  return right <= 0 || left >= innerWidth;
-}
-
-/**
- * By a click, which scrolls there: what lies on a page that is wider than the window, or in a wide table. Not a drawer, nor
- * the rest of a row of pictures.
- */
-function canComeIn(element: Element): boolean {
-  const { left, right } = element.getBoundingClientRect();
-  for (let box: Element | null = element; box; box = box.parentElement) {
-    const { overflowX, position } = getComputedStyle(box);
-    if (position === "fixed") return false;
-    const view = box.getBoundingClientRect();
-    if (overflowX === "visible" || (left < view.right && right > view.left)) continue;
-    return /auto|scroll/.test(overflowX) && element.closest("tr, [role=row]") !== null;
-  }
-  return right > -scrollX;
 }
 
 function formOf(element: Element): { form?: number; submits?: number } {

@@ -30,8 +30,10 @@ export function stateOf(element: Element, name: string): ElementState {
   return Object.fromEntries(news.map(([kind, text]) => [kind, kind === "value" ? text : text.slice(0, MAX_LENGTH)]));
 }
 
-/** For the user, who is asked about it. A box or a field may have no words of its own. */
-export const toldNameOf = (element: Element) => (!labelOf(element) && labelTextOf(element)) || nameOf(element);
+/** For the user, who is asked about it. A box or a field may have no words of its own, and a choice all of its options'. */
+export const toldNameOf = (element: Element) =>
+  (!labelOf(element) && (labelTextOf(element) || (element instanceof HTMLSelectElement && shownIn(element)))) ||
+  nameOf(element);
 
 /** What stands in its labels, apart from the control itself. */
 function labelTextOf(element: Element): string {

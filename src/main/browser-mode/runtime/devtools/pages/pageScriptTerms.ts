@@ -40,6 +40,8 @@ export interface PageSnapshot {
   screensBelow?: number;
   /** What may be another text by the next click. */
   keepsChanging?: string;
+  /** What has come and gone since the last one, such as a message. */
+  shownMeanwhile?: string;
   /** What a person reads there, with the elements as "[index text]". */
   text: string;
   elements: ClickableElement[];

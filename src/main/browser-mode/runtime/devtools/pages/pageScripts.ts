@@ -61,4 +61,5 @@ export const SnapshotAnswer = openRecord({
   elements: z.array(ClickableElementAnswer).catch([]),
   screensBelow: z.number().optional(),
   keepsChanging: z.string().optional(),
+  shownMeanwhile: z.string().optional(),
 });

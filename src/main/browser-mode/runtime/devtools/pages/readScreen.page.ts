@@ -1,6 +1,7 @@
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
+import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
 
 /** Of one text. The page's text has it whole. */
@@ -117,10 +118,9 @@ function isExplained(at: number, { texts }: PageReading): boolean {
 const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= innerHeight;
 
 function isNear(box: DOMRect, element: Element | null): boolean {
-  const { left, right, width, height } = box;
-  if (width <= 1 || height <= 1 || isFar(box)) return false;
+  if (box.width <= 1 || box.height <= 1 || isFar(box)) return false;
   // A wide table is read as a whole, but not a drawer that is closed.
-  return ((right > 0 && left < innerWidth) || element?.closest(ROWS) != null) && !isShut(element);
+  return (!liesBeside(box) || element?.closest(ROWS) != null || canComeIn(element, box)) && !isShut(element);
 }
 
 /** Folded up, or only for screen readers. */
@@ -136,12 +136,13 @@ function isShut(element: Element | null): boolean {
 function tablesOf({ spans }: PageReading) {
   const columns = new Map<Element, { row: Element; column: number }>();
   const firsts = new Map<Element, Element>();
-  const byHeight = new Map<number, Element>();
+  const byHeight = new Map<number, Element[]>();
   for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
     const top = Math.round(row.getBoundingClientRect().top);
-    const first = byHeight.get(top);
-    if (first && isOneRow(first, row)) firsts.set(row, first);
-    else byHeight.set(top, row);
+    const before = byHeight.get(top) ?? [];
+    const beside = before.find((other) => isOneRow(other, row));
+    if (beside) firsts.set(row, firsts.get(beside) ?? beside);
+    byHeight.set(top, [...before, row]);
     for (const [column, cell] of cells.entries()) {
       if (cell) columns.set(cell, { row: firsts.get(row) ?? row, column });
     }

@@ -12,6 +12,25 @@ export function scrollByScreen(direction: Direction): boolean {
   return scroller.scrollTop !== before;
 }
 
+export const liesBeside = ({ left, right }: DOMRect) => right <= 0 || left >= innerWidth;
+
+/**
+ * By a click, which scrolls there: what lies on a page that is wider than the window, or in a wide table. Not a drawer, nor
+ * the rest of a row of pictures.
+ */
+export function canComeIn(element: Element | null, { left, right }: DOMRect): boolean {
+  for (let box = element; box; box = box.parentElement) {
+    const { overflowX, position } = getComputedStyle(box);
+    if (position === "fixed") return false;
+    const view = box.getBoundingClientRect();
+    if (overflowX === "visible" || (left < view.right && right > view.left)) continue;
+    // A box that fills most of the window is the page.
+    const isWide = view.height > innerHeight / 2 || element?.closest("tr, [role=row]");
+    return /auto|scroll/.test(overflowX) && Boolean(isWide);
+  }
+  return right > -scrollX;
+}
+
 /**
  * Of all that moves the middle of the window, the outermost that can go on. Many shops keep the page still and scroll a
  * box in it, but a long text in a form mustn't hold that up.

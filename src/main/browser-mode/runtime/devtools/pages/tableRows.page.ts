@@ -8,8 +8,13 @@ export function isOneRow(one: Element, other: Element): boolean {
   return isAtOneHeight && a.height > 0 && a.left <= b.right && b.left <= a.right;
 }
 
-/** What stands in such tables beside a part of a row. */
-export function restsOf(part: Element): Element[] {
-  const row = part.closest(ROWS);
-  return row ? [...document.querySelectorAll(ROWS)].filter((other) => isOneRow(row, other)) : [];
+/** What stands in such tables beside parts of rows. Each may touch only the next one. */
+export function restsOf(...parts: Element[]): Element[] {
+  const rows = new Set(parts.flatMap((part) => part.closest(ROWS) ?? []));
+  if (rows.size === 0) return [];
+  const topOf = (row: Element) => Math.round(row.getBoundingClientRect().top);
+  const all = Map.groupBy(document.querySelectorAll(ROWS), topOf);
+  const found = new Set(rows);
+  for (const one of found) for (const other of all.get(topOf(one)) ?? []) if (isOneRow(one, other)) found.add(other);
+  return [...found].filter((row) => !rows.has(row));
 }
