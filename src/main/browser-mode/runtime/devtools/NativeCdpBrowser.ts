@@ -388,24 +388,11 @@ export class NativeCdpBrowser {
   /** Beside the page. */
   async openSidePanel(pageId: string): Promise<void> {
     const width = this.widthOf(pageId);
-    const opening = openSidePanel(this.connection);
+    const opening = openSidePanel(this.connection, (work) => this.keepInPlace(work));
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});
-    // It may be another: the agent opens its tabs behind.
-    const pageInFront = await opening;
-    if (pageInFront) await this.takeKeysBack(pageInFront).catch(() => {});
-  }
-
-  /** The panel takes them, even from an address bar that still looks as if it had them. */
-  private async takeKeysBack(pageId: string): Promise<void> {
-    const focus = (sessionId: string) => this.connection.send("Page.bringToFront", {}, sessionId);
-    const askWhetherSeen = () => this.evaluate(pageId, "document.visibilityState");
-    await this.keepInPlace(async () => {
-      // The person may have gone to another tab meanwhile.
-      if ((await this.awakePages.askAsItIs(pageId, askWhetherSeen)) !== "visible") return;
-      await withBarePageSession(this.connection, pageId, focus);
-    });
+    await opening;
   }
 
   /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */
