@@ -91,7 +91,8 @@ export class NativeCdpBrowser {
   readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
-  private hasAgentPressed = false;
+  /** What a page opens by itself from then on may be the agent's doing. */
+  hasAgentActed = false;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -164,14 +165,14 @@ export class NativeCdpBrowser {
     return this.options.keepInPlace?.(this.settle, work) ?? work();
   }
 
-  /** What a page opens by itself from then on may be the agent's doing, a moment after its press. */
+  /** The page may open something a moment later. */
   press<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.hasAgentPressed = true;
+    this.hasAgentActed = true;
     return this.keepInPlace(work);
   }
 
   private keepBehind(): void {
-    if (this.hasAgentPressed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
+    if (this.hasAgentActed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
   }
 
   /** Tells of the pages that this one opens, until the returned function is called. */
