@@ -263,14 +263,22 @@ test.each([
   expect(payload()).toEqual(before);
 });
 
-test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken only without text", async () => {
+test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken unless it only shows the text", async () => {
   const onSaveImageToTemp = async () => "/tmp/clip-1.png";
   const { payload } = showComposer({ ...onDisk, onSaveImageToTemp });
   const files = [file("image.png")];
   await paste({ files, text: "A1\t12\n\nB2\t7", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
   expect([payload().text, payload().data]).toEqual(["A1\t12\n\nB2\t7", {}]);
-  await paste({ files });
-  expect(payload().data.context).toEqual({ files: [{ name: "image.png", path: "/tmp/clip-1.png" }] });
+  // Browsers put a picture's address beside it.
+  await paste({
+    files,
+    text: "https://shop.example/mug.png",
+    html: "<img src='https://shop.example/mug.png' alt='Mug'>",
+  });
+  expect(payload()).toMatchObject({
+    text: "A1\t12\n\nB2\t7",
+    data: { context: { files: [{ name: "image.png", path: "/tmp/clip-1.png" }] } },
+  });
 });
 
 test("a pasted table keeps its empty corner, without which each month would stand above another figure", async () => {
