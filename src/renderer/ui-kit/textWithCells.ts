@@ -34,7 +34,13 @@ export function textWithCells(copied: string, html: string): string {
     if (node.matches("input, textarea")) return fieldText(node).replace(/\s+/g, "");
     const cells = rows.get(node);
     if (!cells) return Array.from(node.childNodes, toLetters).join("");
-    return `\n${cells.map((cell) => toLetters(cell).replace(/^\n+|\n+$/g, "")).join("\t")}\n`;
+    const texts = cells.map((cell) => {
+      const inner = toLetters(cell).replace(/^\n+|\n+$/g, "");
+      return hasColumns(inner) ? inner : inner.replaceAll("\t", "");
+    });
+    if (!texts.some(hasColumns)) return `\n${texts.join("\t")}\n`;
+    // A table in a cell gets lines of its own, since its columns aren't those around it. What stands beside it keeps its own.
+    return `\n${texts.map((it, column) => (hasColumns(it) || !it ? it : "\t".repeat(column) + it)).join("\n")}\n`;
   }
   const readWith = (fieldText: (field: Element) => string) => fill(lettersOf(body, fieldText), `${text}\n`);
   const known = readWith(
@@ -42,6 +48,9 @@ export function textWithCells(copied: string, html: string): string {
   );
   return known ?? readWith(() => LINE) ?? text;
 }
+
+/** Of a picture and its name, or a text between margins, a table only gives the places. */
+const hasColumns = (letters: string) => /[^\t\n]\t+[^\t\n]/.test(letters);
 
 /** The text with the tabs and line breaks that stand between its letters. Nothing if it has other letters. */
 function fill(letters: string, text: string): string | undefined {

@@ -318,6 +318,14 @@ test.each([
     "A-1\t77\t\tRed\t5",
   ],
   [
+    "a mail's table between margins, with a picture beside each name and an order's items as a table",
+    "Order\tItems\tPaid\tRefund\n#1\t\n\tMug\n9.00\t\n#2\t\nCup\t1\nBag\t2\n\t7.00",
+    `<table><tr><td><td><table><tr><td>Order<td>Items<td>Paid<td>Refund
+      <tr><td>#1<td><table><tr><td><img><td>Mug</table><td>9.00<td>
+      <tr><td>#2<td><table><tr><td>Cup<td>1<tr><td>Bag<td>2</table><td><td>7.00</table><td></table>`,
+    "Order\tItems\tPaid\tRefund\n#1\tMug\t9.00\t\n#2\nCup\t1\nBag\t2\n\t\t\t7.00",
+  ],
+  [
     "texts that only a style keeps apart",
     "Cup\n1\n5.00\n\nMug",
     flexRow("Cup", "1", "5.00") + flexRow("Mug"),
