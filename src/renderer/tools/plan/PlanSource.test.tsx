@@ -166,6 +166,12 @@ test.each([
     "Order #1\nMug\t5",
     "Order #1\n\n| | |\n| --- | --- |\n| Mug | 5 |",
   ],
+  // What a row lacks is at its end, beside merged cells and without.
+  [
+    "<table><tr><th>Item<th colspan=2>Paid<tr><td>Mug<td>9<td>EUR<tr><td>Sum<td colspan=2>9<tr><td>Tax<td>2</table>",
+    "Item\tPaid\nMug\t9\tEUR\nSum\t9\nTax\t2",
+    "| Item | Paid | |\n| --- | --- | --- |\n| Mug | 9 | EUR |\n| Sum | 9 | |\n| Tax | 2 | |",
+  ],
   ["", "Mug\v5.00", "Mug\n\n5.00"],
   // Mails hold these signs as pictures.
   ["<p><img alt='❌'> Ship the mug</p>", "❌ Ship the mug", "❌ Ship the mug"],

@@ -90,8 +90,25 @@ const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlai
 const withoutOnlyCell: EditorProps["transformPasted"] = (slice) => {
   let { content } = slice;
   while (content.childCount === 1 && content.firstChild?.type.spec.tableRole) content = content.firstChild.content;
-  return content === slice.content || content.firstChild?.type.spec.tableRole ? slice : Slice.maxOpen(content);
+  return content === slice.content || content.firstChild?.type.spec.tableRole
+    ? new Slice(withEvenRows(slice.content), slice.openStart, slice.openEnd)
+    : Slice.maxOpen(content);
 };
+
+/** What a row lacks is at its end. The library puts it in front of some, whose prices then stand under another heading. */
+function withEvenRows({ content }: Fragment): Fragment {
+  const width = Math.max(...content.map(({ childCount }) => childCount));
+  return Fragment.from(
+    content.map((node) => {
+      if (node.isTextblock || node.isLeaf) return node;
+      if (node.type.name !== "tableRow") return node.copy(withEvenRows(node.content));
+      const missing = Array.from({ length: width - node.childCount }, () =>
+        node.type.schema.node("tableCell", null, node.type.schema.node("paragraph")),
+      );
+      return node.copy(node.content.append(Fragment.from(missing)));
+    }),
+  );
+}
 
 /** A table among texts would tear this one in two, and a price off its product: its lines fill cells, too. */
 const fillTable: EditorProps["handlePaste"] = (view, event, slice) => {
