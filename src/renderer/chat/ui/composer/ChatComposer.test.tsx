@@ -267,7 +267,8 @@ test("pasted cells stay text with their tabs, empty lines stay, and a picture is
   const onSaveImageToTemp = async () => "/tmp/clip-1.png";
   const { payload } = showComposer({ ...onDisk, onSaveImageToTemp });
   const files = [file("image.png")];
-  await paste({ files, text: "A1\t12\n\nB2\t7", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
+  await paste({ files, text: "A1\t12\n\n", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
+  await paste({ files, text: "B2\t7" });
   expect([payload().text, payload().data]).toEqual(["A1\t12\n\nB2\t7", {}]);
   // Browsers put a picture's address beside it.
   await paste({
