@@ -327,6 +327,13 @@ test.each([
     "Order\tItems\tPaid\tRefund\n#1\tMug\t9.00\t\n#2\nCup\t1\nBag\t2\n\t\t\t7.00",
   ],
   [
+    "a mail's table with a debit or a credit in each row, and a picture beside the lines of an item",
+    "45.90\t\n980.00\nMug\nblue\n9.00",
+    `<table><tr><td><table><tr><td>45.90<td><tr><td><td>980.00</table></table>
+      <table><tr><td><table><tr><td><img><td><table><tr><td>Mug<tr><td>blue</table></table><td>9.00</table>`,
+    "45.90\t\n\t980.00\nMug\nblue\t9.00",
+  ],
+  [
     "texts that only a style keeps apart",
     "Cup\n1\n5.00\n\nMug",
     flexRow("Cup", "1", "5.00") + flexRow("Mug"),
