@@ -1,8 +1,12 @@
 /**
- * The files that were copied as such. A spreadsheet, too, puts a picture of the cells beside their text, but that one isn't
- * on disk.
+ * The files that were copied as such. Programs put a picture of the text, too, beside that of cells, but that one isn't on
+ * disk. The HTML tells the two apart: a copied picture has no text there. Its plain text is its address or name, but without
+ * HTML it may as well be the cells.
  */
 export function copiedFiles(clipboard: DataTransfer | null, isOnDisk: (file: File) => boolean): File[] {
   const files = [...(clipboard?.files ?? [])];
-  return clipboard?.getData("text/plain") ? files.filter(isOnDisk) : files;
+  if (!clipboard || files.length === 0) return files;
+  const html = clipboard.getData("text/html") || clipboard.getData("text/plain");
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  return body.textContent.trim() ? files.filter(isOnDisk) : files;
 }

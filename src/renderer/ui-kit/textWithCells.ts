@@ -1,8 +1,11 @@
-import { sumBy } from "es-toolkit";
+import { sumBy, uniq } from "es-toolkit";
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 
 /** Stands for the line of a field's text: what was typed or filled in by a script isn't in the HTML. */
 const LINE = "\0";
+
+/** Within a cell: what stands below it is still at the cell's column. */
+const BREAK = "\r";
 
 /**
  * What was copied, with a tab between the cells of a row. Browsers write a cell that holds a block, as those of most shops
@@ -34,7 +37,13 @@ export function textWithCells(copied: string, html: string): string {
     if (node.matches("input, textarea")) return fieldText(node).replace(/\s+/g, "");
     const cells = rows.get(node);
     if (!cells) return Array.from(node.childNodes, toLetters).join("");
-    return `\n${cells.map((cell) => toLetters(cell).replace(/^\n+|\n+$/g, "")).join("\t")}\n`;
+    const texts = cells.map((cell) => {
+      const inner = toLetters(cell).replace(/^\n+|\n+$/g, "");
+      return hasColumns(inner) ? inner : inner.replaceAll("\t", "").replace(/\n+/g, BREAK);
+    });
+    if (!texts.some(hasColumns)) return `\n${texts.join("\t")}\n`;
+    // A table in a cell gets lines of its own, since its columns aren't those around it. What stands beside it keeps its own.
+    return `\n${texts.map((it, column) => (hasColumns(it) || !it ? it : "\t".repeat(column) + it)).join("\n")}\n`;
   }
   const readWith = (fieldText: (field: Element) => string) => fill(lettersOf(body, fieldText), `${text}\n`);
   const known = readWith(
@@ -43,11 +52,18 @@ export function textWithCells(copied: string, html: string): string {
   return known ?? readWith(() => LINE) ?? text;
 }
 
+/** Of a picture and its name, or a text between margins, a table only gives the places. */
+function hasColumns(letters: string): boolean {
+  const filled = letters.split("\n").flatMap((line) => line.split("\t").flatMap((it, column) => (it ? column : [])));
+  return uniq(filled).length > 1;
+}
+
 /** The text with the tabs and line breaks that stand between its letters. Nothing if it has other letters. */
 function fill(letters: string, text: string): string | undefined {
   let end = 0;
   let isSame = true;
   const filled = letters
+    .replaceAll(BREAK, "\n")
     .replace(/^\n+|\n+$/g, "")
     .replace(/\n+/g, "\n")
     .replace(/[^\t\n]+/g, (piece) => {

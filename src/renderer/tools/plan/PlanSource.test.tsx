@@ -166,6 +166,12 @@ test.each([
     "Order #1\nMug\t5",
     "Order #1\n\n| | |\n| --- | --- |\n| Mug | 5 |",
   ],
+  // What a row lacks is at its end, beside merged cells and without.
+  [
+    "<table><tr><th>Item<th colspan=2>Paid<tr><td>Mug<td>9<td>EUR<tr><td>Sum<td colspan=2>9<tr><td>Tax<td>2</table>",
+    "Item\tPaid\nMug\t9\tEUR\nSum\t9\nTax\t2",
+    "| Item | Paid | |\n| --- | --- | --- |\n| Mug | 9 | EUR |\n| Sum | 9 | |\n| Tax | 2 | |",
+  ],
   ["", "Mug\v5.00", "Mug\n\n5.00"],
   // Mails hold these signs as pictures.
   ["<p><img alt='❌'> Ship the mug</p>", "❌ Ship the mug", "❌ Ship the mug"],
@@ -193,8 +199,16 @@ test.each([
     "Bag\nred\nblue\t2",
     "| Bag<br>red<br>blue | 2 |",
   ],
-  ["<p>Sale</p><table><tr><td>Bag<td>2</table>", "Sale\nBag\t2", "| Sale | |\n| Bag | 2 |"],
-  ["", "Sale\n\nBag\t2\n\t\n\t5\n", "| Sale | |\n| Bag | 2 |\n| | |\n| | 5 |"],
+  // Text with a table in it stays in its cell, whose neighbours are somebody's work.
+  [
+    "<p>Sale</p><table><tr><td>Bag<td>2<tr><td><td>3</table>",
+    "Sale\nBag\t2\n\t3",
+    "| CupSale<br>Bag \\| 2<br>\\| 3 | 7 |",
+  ],
+  ["", "Bag\t2\n\n\t\n\t5\n", "| Bag | 2 |\n| | |\n| | 5 |"],
+  // Spreadsheets put quotes around a cell of several lines.
+  ["<table><tr><td>Bag<br>red<td>2</table>", '"Bag\nred"\t2', "| Bag<br>red | 2 |"],
+  ["<table><tr><td>Bag<td rowspan=2>2<tr><td>Hat</table>", "Bag\t2\nHat", "| Bag | 2 |\n| Hat | |"],
 ])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
   const { typeBehind, paste, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
   typeBehind("Cup", "");

@@ -8,6 +8,7 @@ import { Plugin, Selection } from "@tiptap/pm/state";
 import { handlePaste as fillCells, isInTable } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
+import { uniqBy } from "es-toolkit";
 import { PastedText, textOf } from "../../ui-kit/PastedText.ts";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
@@ -20,8 +21,16 @@ export function planExtensions(): Extensions {
     Picture,
     PlainTable.configure({ resizable: true }),
     TableRow,
-    // Markdown has no other blocks in a cell: the orders in a mail's tables of tables would get lost.
-    ...[TableHeader, TableCell].map((cell) => cell.extend({ content: "paragraph+" })),
+    // Markdown has no other blocks in a cell: the orders in a mail's tables of tables would get lost. Nor are cells merged.
+    ...[TableHeader, TableCell].map((cell) =>
+      cell.extend({
+        content: "paragraph+",
+        addAttributes() {
+          const single = { default: 1, parseHTML: () => 1 };
+          return { ...this.parent?.(), colspan: single, rowspan: single };
+        },
+      }),
+    ),
     TaskList,
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
@@ -33,11 +42,13 @@ export function planExtensions(): Extensions {
 
 /**
  * Without empty lines and the spaces around the others, which Markdown doesn't keep. In HTML a tab may be several spaces, and
- * so may the one within an amount. The marks of a list stand in the text of Word and LibreOffice only: HTML draws them.
- * Any other sign counts: of "✅" and "❌", which mails hold as pictures, the HTML would leave nothing.
+ * so may the one within an amount. Only the text has the marks of a list, from Word and LibreOffice, and the quotes that
+ * spreadsheets put around a cell of several lines. Any other sign counts: of "✅" and "❌", which mails hold as pictures, the
+ * HTML would leave nothing.
  */
 const heldOf = (text: string) =>
   text
+    .replace(/"/g, "")
     .replace(/\u00a0/g, " ")
     .replace(/^ +| +$/gm, "")
     .replace(/ +/g, " ")
@@ -64,8 +75,13 @@ const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlai
   const toRow = (line: string) => schema.node("tableRow", null, line.split("\t").map(toCell));
   if (isInTable(state)) {
     // An empty row holds its tabs, and stays: the prices below it belong to the products beside them.
-    if (text.includes("\t")) return new Slice(Fragment.from(text.split("\n").filter(Boolean).map(toRow)), 0, 0);
-  } else if (lines.length > 1 && /^ |\t/m.test(text))
+    const rows = text.split("\n").filter(Boolean).map(toRow);
+    const isTable = text.includes("\t") && uniqBy(rows, ({ childCount }) => childCount).length === 1;
+    if (isTable) return new Slice(Fragment.from(rows), 0, 0);
+    // Text with a table in it would overwrite the cells around. Markdown holds no tabs in a cell.
+    return Slice.maxOpen(Fragment.from(lines.map((line) => toParagraph(line.replaceAll("\t", " | ")))));
+  }
+  if (lines.length > 1 && /^ |\t/m.test(text))
     return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
   return Slice.maxOpen(Fragment.from(lines.map(toParagraph)));
 };
@@ -74,8 +90,25 @@ const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlai
 const withoutOnlyCell: EditorProps["transformPasted"] = (slice) => {
   let { content } = slice;
   while (content.childCount === 1 && content.firstChild?.type.spec.tableRole) content = content.firstChild.content;
-  return content === slice.content || content.firstChild?.type.spec.tableRole ? slice : Slice.maxOpen(content);
+  return content === slice.content || content.firstChild?.type.spec.tableRole
+    ? new Slice(withEvenRows(slice.content), slice.openStart, slice.openEnd)
+    : Slice.maxOpen(content);
 };
+
+/** What a row lacks is at its end. The library puts it in front of some, whose prices then stand under another heading. */
+function withEvenRows({ content }: Fragment): Fragment {
+  const width = Math.max(...content.map(({ childCount }) => childCount));
+  return Fragment.from(
+    content.map((node) => {
+      if (node.isTextblock || node.isLeaf) return node;
+      if (node.type.name !== "tableRow") return node.copy(withEvenRows(node.content));
+      const missing = Array.from({ length: width - node.childCount }, () =>
+        node.type.schema.node("tableCell", null, node.type.schema.node("paragraph")),
+      );
+      return node.copy(node.content.append(Fragment.from(missing)));
+    }),
+  );
+}
 
 /** A table among texts would tear this one in two, and a price off its product: its lines fill cells, too. */
 const fillTable: EditorProps["handlePaste"] = (view, event, slice) => {

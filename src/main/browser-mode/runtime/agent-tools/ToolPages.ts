@@ -4,6 +4,7 @@ import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
+import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** It opens before it is shown. */
 const SHOWING_MS = 1000;
@@ -58,6 +59,7 @@ export class ToolPages {
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
     const { browser } = this.parts;
+    browser.hasAgentActed = true;
     return browser.requests.follow(pageId, 0, () => browser.navigate(pageId, url));
   }
 
@@ -94,9 +96,11 @@ export class ToolPages {
     if (pages.length === 1) refuse("cannot close the last tab");
     const { browser } = this.parts;
     const dialogs = await browser.dialogs.watch(page.pageId);
-    // It would go with the tab, and until then the page can't tell what it holds.
+    // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
-    if (await browser.holdsTypedText(page.pageId)) refuse("the user has typed text there, so it stays open");
+    const isInUse = () => browser.holdsTypedText(page.pageId);
+    if (await unlessDialogOpens(dialogs, isInUse, { isAct: false }))
+      refuse("the user has typed text there, so it stays open");
     await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }

@@ -1268,8 +1268,9 @@ test("an address opens beside what somebody has typed, and over anything else, a
   await withPageSession(chromium.browser.connection, pageId, insert);
   const { pageId: opened } = Object(await navigate("beside"));
   await chromium.browser.dialogs.watch(pageId);
-  await evaluate(`void setTimeout(confirm, 200, "Send?")`);
+  await evaluate(`void setTimeout(() => [alert("Not saved"), confirm("Send?")], 200)`);
   await pause(400);
+  await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("Send?");
   await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("has typed text there");
   expect(await evaluate("document.body.innerText")).toContain("Ann, ");
   await expect.poll(() => ask("browser_get_text", {}, { ...DIRECT, pageId: opened })).toContain("/beside");

@@ -152,7 +152,8 @@ const TOOLS: Record<string, ToolWork> = {
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId), { isAct: false });
     throwIfCancelled(signal);
-    if (params.flag("sparesTypedText") && (await browser.holdsTypedText(pageId))) return pages.openInNewTab(url, true);
+    const isInUse = () => params.flag("sparesTypedText") && browser.holdsTypedText(pageId);
+    if (await unlessDialogOpens(dialogs, isInUse, { isAct: false })) return pages.openInNewTab(url, true);
     const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url), { isAct: true });
     if (reached === "download") return { isDownload: true };
     browser.watch(pageId);

@@ -1,8 +1,15 @@
 import { expect, test, vi } from "vitest";
+import { ToolPages, type ToolPagesParts } from "../agent-tools/ToolPages.ts";
 import { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
 import { connectToScriptedBrowser } from "./testing/scriptedBrowser.fixture.ts";
 
-test("only where the agent has pressed something is what a page opens kept behind, and the person with it", async () => {
+const pagesOf = (browser: NativeCdpBrowser) =>
+  new ToolPages({ browser, target: { kind: "direct" } } as Partial<ToolPagesParts> as ToolPagesParts);
+
+test.each<[string, (browser: NativeCdpBrowser) => Promise<unknown>]>([
+  ["pressed something", (browser) => browser.press(async () => {})],
+  ["opened an address", (browser) => pagesOf(browser).navigate("p", "https://shop.test/")],
+])("only where the agent has %s is what a page opens kept behind, and the person with it", (_name, act) => {
   const { connection, socket } = connectToScriptedBrowser();
   const keepBehind = vi.fn(async () => {});
   const keepInPlace = <Result>(_settle: unknown, work: () => Promise<Result>) => work();
@@ -15,7 +22,7 @@ test("only where the agent has pressed something is what a page opens kept behin
   };
   open();
   expect(keepBehind).not.toHaveBeenCalled();
-  await browser.press(async () => {});
+  act(browser).catch(() => {});
   open();
   expect(keepBehind).toHaveBeenCalledTimes(2);
   connection.close();

@@ -91,7 +91,8 @@ export class NativeCdpBrowser {
   readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
-  private hasAgentPressed = false;
+  /** What a page opens by itself from then on may be the agent's doing. */
+  hasAgentActed = false;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -164,14 +165,14 @@ export class NativeCdpBrowser {
     return this.options.keepInPlace?.(this.settle, work) ?? work();
   }
 
-  /** What a page opens by itself from then on may be the agent's doing, a moment after its press. */
+  /** The page may open something a moment later. */
   press<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.hasAgentPressed = true;
+    this.hasAgentActed = true;
     return this.keepInPlace(work);
   }
 
   private keepBehind(): void {
-    if (this.hasAgentPressed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
+    if (this.hasAgentActed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
   }
 
   /** Tells of the pages that this one opens, until the returned function is called. */
@@ -388,24 +389,11 @@ export class NativeCdpBrowser {
   /** Beside the page. */
   async openSidePanel(pageId: string): Promise<void> {
     const width = this.widthOf(pageId);
-    const opening = openSidePanel(this.connection);
+    const opening = openSidePanel(this.connection, (work) => this.keepInPlace(work));
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});
-    // It may be another: the agent opens its tabs behind.
-    const pageInFront = await opening;
-    if (pageInFront) await this.takeKeysBack(pageInFront).catch(() => {});
-  }
-
-  /** The panel takes them, even from an address bar that still looks as if it had them. */
-  private async takeKeysBack(pageId: string): Promise<void> {
-    const focus = (sessionId: string) => this.connection.send("Page.bringToFront", {}, sessionId);
-    const askWhetherSeen = () => this.evaluate(pageId, "document.visibilityState");
-    await this.keepInPlace(async () => {
-      // The person may have gone to another tab meanwhile.
-      if ((await this.awakePages.askAsItIs(pageId, askWhetherSeen)) !== "visible") return;
-      await withBarePageSession(this.connection, pageId, focus);
-    });
+    await opening;
   }
 
   /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */

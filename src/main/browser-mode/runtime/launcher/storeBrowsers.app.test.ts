@@ -362,6 +362,15 @@ test("our extension gets its panel without a click in any page, page ids and ide
   await browser.awakePages.wake(behind);
   await browser.openSidePanel(behind);
   expect(await store.evaluate("document.visibilityState + document.hasFocus()")).toBe("visibletrue");
+  // Nor does it keep them when the page in front shows a message, and so can't tell anything.
+  const panelPage = async () => Object((await targets()).find((it) => Object(it).url === panel.url)).targetId;
+  await browser.closePage(await panelPage());
+  const message = await browser.dialogs.watch(store.pageId);
+  await store.evaluate("void setTimeout(alert, 100)");
+  await expect.poll(() => message.open).toBeDefined();
+  await browser.openSidePanel(behind);
+  expect(await browser.evaluate(await panelPage(), "document.hasFocus()")).toBe(false);
+  await message.dismiss();
   await browser.closePage(behind);
   await store.visit(`${SHOP}/`);
   await expect

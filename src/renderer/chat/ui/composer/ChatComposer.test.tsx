@@ -263,14 +263,23 @@ test.each([
   expect(payload()).toEqual(before);
 });
 
-test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken only without text", async () => {
+test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken unless it only shows the text", async () => {
   const onSaveImageToTemp = async () => "/tmp/clip-1.png";
   const { payload } = showComposer({ ...onDisk, onSaveImageToTemp });
   const files = [file("image.png")];
-  await paste({ files, text: "A1\t12\n\nB2\t7", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
+  await paste({ files, text: "A1\t12\n\n", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
+  await paste({ files, text: "B2\t7" });
   expect([payload().text, payload().data]).toEqual(["A1\t12\n\nB2\t7", {}]);
-  await paste({ files });
-  expect(payload().data.context).toEqual({ files: [{ name: "image.png", path: "/tmp/clip-1.png" }] });
+  // Browsers put a picture's address beside it.
+  await paste({
+    files,
+    text: "https://shop.example/mug.png",
+    html: "<img src='https://shop.example/mug.png' alt='Mug'>",
+  });
+  expect(payload()).toMatchObject({
+    text: "A1\t12\n\nB2\t7",
+    data: { context: { files: [{ name: "image.png", path: "/tmp/clip-1.png" }] } },
+  });
 });
 
 test("a pasted table keeps its empty corner, without which each month would stand above another figure", async () => {
@@ -308,6 +317,21 @@ test.each([
     "A-1\n77\nRed\n5",
     `<table>${row("A-1", '<input value="5">', "", "<select><option>Blue<option>Red</select>", "<input>")}</table>`,
     "A-1\t77\t\tRed\t5",
+  ],
+  [
+    "a mail's table between margins, with a picture beside each name and an order's items as a table",
+    "Order\tItems\tPaid\tRefund\n#1\t\n\tMug\n9.00\t\n#2\t\nCup\t1\nBag\t2\n\t7.00",
+    `<table><tr><td><td><table><tr><td>Order<td>Items<td>Paid<td>Refund
+      <tr><td>#1<td><table><tr><td><img><td>Mug</table><td>9.00<td>
+      <tr><td>#2<td><table><tr><td>Cup<td>1<tr><td>Bag<td>2</table><td><td>7.00</table><td></table>`,
+    "Order\tItems\tPaid\tRefund\n#1\tMug\t9.00\t\n#2\nCup\t1\nBag\t2\n\t\t\t7.00",
+  ],
+  [
+    "a mail's table with a debit or a credit in each row, and a picture beside the lines of an item",
+    "45.90\t\n980.00\nMug\nblue\n9.00",
+    `<table><tr><td><table><tr><td>45.90<td><tr><td><td>980.00</table></table>
+      <table><tr><td><table><tr><td><img><td><table><tr><td>Mug<tr><td>blue</table></table><td>9.00</table>`,
+    "45.90\t\n\t980.00\nMug\nblue\t9.00",
   ],
   [
     "texts that only a style keeps apart",

@@ -61,7 +61,12 @@ export function occurrencesBetween(
 ): ScheduleTimelineEntry[] {
   const now = Date.now();
   const planned = to.getTime() < now ? [] : expandTaskOccurrences(tasks, new Date(Math.max(now, from.getTime())), to);
-  return [...pastOccurrences(tasks, runs), ...planned.filter(({ timestamp }) => timestamp >= now)];
+  // What has been done further east comes once more after a journey west, without a run.
+  const firstTimes = new Map(
+    tasks.map(({ id, nextExecutionTime }) => [id, Math.max(now, Date.parse(nextExecutionTime ?? "") || 0)]),
+  );
+  const isToCome = ({ taskId, timestamp }: ScheduleTimelineEntry) => timestamp >= (firstTimes.get(taskId) ?? now);
+  return [...pastOccurrences(tasks, runs), ...planned.filter(isToCome)];
 }
 
 /** Of a cron that no schedule can hold, only the next time is known. */

@@ -65,7 +65,8 @@ test("before now there are only runs, from now on only plans, and runs of delete
     triggeredAt: local(day, 9, 30).toISOString(),
   });
   const runs = [run("paused", 15, "skipped"), run("gone", 15, "success"), run("paused", 14, "startup_failed")];
-  const tasks = [task("paused", "0 18 * * *", { status: "disabled" }), task("twice", "0 */12 * * *")];
+  const doneFurtherEast = task("done", "0 18 * * *", { nextExecutionTime: local(17, 18).toISOString() });
+  const tasks = [task("paused", "0 18 * * *", { status: "disabled" }), task("twice", "0 */12 * * *"), doneFurtherEast];
   expect(
     occurrencesBetween(tasks, runs, local(14), local(16)).map((it) => [it.date, it.timeLabel, it.taskId, it.status]),
   ).toEqual([

@@ -1,15 +1,10 @@
 declare const chrome: {
-  debugger: { getTargets(): Promise<{ id: string; tabId?: number }[]> };
   sidePanel: { open(place: { windowId: number }): Promise<void> };
-  tabs: { query(filter: { active: boolean; windowId: number }): Promise<{ id: number }[]> };
-  windows: { getLastFocused(filter: { windowTypes: string[] }): Promise<{ id: number; focused: boolean }> };
+  windows: { getLastFocused(filter: { windowTypes: string[] }): Promise<{ id: number }> };
 };
 
-/** Runs in a page of the extension, as a user gesture. Gives the page in front, if its window has the keyboard. */
-export default async function openSidePanelHere(): Promise<string | undefined> {
-  const { id: windowId, focused } = await chrome.windows.getLastFocused({ windowTypes: ["normal"] });
+/** Runs in a page of the extension, as a user gesture. */
+export default async function openSidePanelHere(): Promise<void> {
+  const { id: windowId } = await chrome.windows.getLastFocused({ windowTypes: ["normal"] });
   await chrome.sidePanel.open({ windowId });
-  if (!focused) return undefined;
-  const [tab] = await chrome.tabs.query({ active: true, windowId });
-  return (await chrome.debugger.getTargets()).find(({ tabId }) => tabId === tab?.id)?.id;
 }

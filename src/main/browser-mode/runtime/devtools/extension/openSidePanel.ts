@@ -7,24 +7,35 @@ import { scriptCall } from "../connection/scriptCall.ts";
 import { closePageTarget } from "../targets/closePageTarget.ts";
 import { withBarePageSession } from "../targets/sessions.ts";
 import openSidePanelHere from "./openSidePanel.page.ts?script";
+import pageInFront from "./pageInFront.page.ts?script";
 
 /**
  * Opens our extension's panel. Only a user gesture may do that: it is made in an unseen page of the extension, where
- * no site has a say, and without a click that could land elsewhere. Gives the page in front, if its window has the
- * keyboard.
+ * no site has a say, and without a click that could land elsewhere.
  */
-export async function openSidePanel(connection: CdpConnection): Promise<string | undefined> {
+export async function openSidePanel(
+  connection: CdpConnection,
+  keepInPlace: (work: () => Promise<void>) => Promise<void>,
+): Promise<void> {
   const created = await connection.send("Target.createTarget", { url: "about:blank", hidden: true });
   const targetId = requiredString(created.targetId, "Target.createTarget targetId");
   try {
-    return await withBarePageSession(connection, targetId, async (sessionId) => {
+    await withBarePageSession(connection, targetId, async (sessionId) => {
       // Every extension has this file, and it runs nothing.
       const url = `${KORVANE_BROWSER_EXTENSION_ORIGIN}/manifest.json`;
       const { errorText } = await connection.send("Page.navigate", { url }, sessionId);
       if (errorText) throw new CdpError("NAVIGATE_FAILED", String(errorText));
-      const opening = { expression: scriptCall(openSidePanelHere), userGesture: true };
-      const pageId = await evaluateInSession(connection, sessionId, opening);
-      return typeof pageId === "string" ? pageId : undefined;
+      const run = (script: string) =>
+        evaluateInSession(connection, sessionId, { expression: scriptCall(script), userGesture: true });
+      await run(openSidePanelHere);
+      // The panel has taken the keys, even from an address bar that still looks as if it had them.
+      const pageId = await run(pageInFront);
+      if (typeof pageId !== "string") return;
+      const focus = (pageSession: string) => connection.send("Page.bringToFront", {}, pageSession);
+      await keepInPlace(async () => {
+        // The person may have gone to another tab meanwhile. A page that is busy, or shows a message, couldn't tell.
+        if ((await run(pageInFront)) === pageId) await withBarePageSession(connection, pageId, focus);
+      }).catch(() => {});
     });
   } finally {
     await closePageTarget(connection, targetId);
