@@ -667,19 +667,6 @@ test("rows that the agent's own clicks change need no new look", async () => {
   expect(await evaluate("did")).toBe(3);
 });
 
-test("how many are left above a list is read anew before the next press in it", async () => {
-  const { ask, evaluate } = await onForm(`<p id="count">3 open</p>
-    <ul>${["Mug", "Cup", "Lamp"].map((it) => `<li>${it} <button onclick="ship('${it}')">Ship</button></li>`).join("")}</ul>
-    <script>did = []; const ship = (it) => (did.push(it), (count.textContent = 3 - did.length + " open"))</script>`);
-  await ask("browser_snapshot");
-  const press = (elementIndex: number, beside: string) => ask("browser_click", { elementIndex, beside });
-  await press(0, "Mug");
-  await expect(press(1, "Cup")).rejects.toThrow('"3 open" is now "2 open", and nothing was done; take a new snapshot');
-  await ask("browser_snapshot");
-  await press(1, "Cup");
-  expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
-});
-
 test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
   const { ask, evaluate } = await onForm(`<p id="count">All orders</p><table>${["Mia", "Tom", "Ada"]
     .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
@@ -691,29 +678,61 @@ test("a few things in a list are ticked after one look, though the page counts t
   expect(await evaluate("ticked().map((row) => row.textContent)")).toEqual(["Mia", "Ada"]);
 });
 
-test("lines that say in turn how long ago something was hold up no link or tab, and a button only at first", async () => {
+test("how many are left above a list is told when it has changed, and seen by what the model writes after that", async () => {
+  const { ask, evaluate } = await onForm(`<p id="count">4 open</p><input id="amount" value="10.00">
+    <ul>${["Mug", "Cup", "Lamp", "Vase"].map((it) => `<li>${it} <button onclick="ship('${it}')">Ship</button></li>`).join("")}</ul>
+    <script>did = []; const ship = (it) => (did.push(it), (count.textContent = 4 - did.length + " open"))</script>`);
+  await ask("browser_snapshot");
+  const press = (elementIndex: number, beside: string, step: number) =>
+    ask("browser_click", { elementIndex, beside, step });
+  await press(1, "Mug", 1);
+  for (const [elementIndex, beside] of [
+    [2, "Cup"],
+    [3, "Lamp"],
+  ] as const) {
+    await expect(press(elementIndex, beside, 2)).rejects.toThrow(
+      '"4 open" is now "3 open", and nothing was done; if it is still what you mean, call it again',
+    );
+  }
+  await press(2, "Cup", 3);
+  await press(3, "Lamp", 3);
+  await evaluate(`count.textContent = "Order 18"`);
+  await expect(press(4, "Vase", 4)).rejects.toThrow('"4 open" is now "Order 18"');
+  await evaluate(`amount.value = "89.00"`);
+  await expect(press(4, "Vase", 5)).rejects.toThrow(
+    '"10.00" is now "89.00", and nothing was done; take a new snapshot',
+  );
+  await evaluate(`document.querySelector("li:last-child").firstChild.data = "Sofa"`);
+  await expect(press(4, "Vase", 5)).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
+  expect(await evaluate("did")).toEqual(["Mug", "Cup", "Lamp"]);
+});
+
+test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
   const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
-    <h1 id="order">Order 17</h1>Paid <button>Refund</button><ul>${"<li>0 min ago</li>".repeat(20)}</ul><script>
+    <h1 id="order">Order 17</h1>Paid <button>Refund</button>
+    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li></ul></aside><script>
     did = [];
-    let ticks = 0;
-    const tick = () => (document.querySelectorAll("li")[ticks % 20].textContent = ++ticks + " min ago");
+    ages = document.querySelectorAll("li");
+    const tick = (index) => (ages[index].textContent = ages[index].textContent.replace(/\\d+/, (it) => Number(it) + 1));
     onclick = (event) => (event.preventDefault(), did.push(event.target.textContent));
   </script>`);
   await ask("browser_snapshot");
-  await evaluate("void setInterval(tick, 700)");
-  const press = (elementIndex: number) => ask("browser_click", { elementIndex, beside: "Paid" });
-  await pause(800);
+  const press = async (elementIndex: number, ticking = 0) => {
+    await evaluate(`tick(${ticking})`);
+    return ask("browser_click", { elementIndex, beside: "Paid" });
+  };
   await press(0);
   await press(1);
-  await expect(press(2)).rejects.toThrow("take a new snapshot");
-  // A model thinks, too.
-  await pause(2000);
+  await expect(press(2)).rejects.toThrow("call it again with `beside`");
+  // Some models look anew whatever the answer says.
   await ask("browser_snapshot");
-  await pause(800);
-  await press(2);
+  await press(2, 1);
   // What the agent has named stands beside any order.
-  await evaluate("order.textContent = 'Order 18'");
-  await expect(press(2)).rejects.toThrow('"Order 17" is now "Order 18"');
+  for (const order of [17, 18]) {
+    await evaluate(`order.textContent = "Order ${order + 1}"`);
+    await expect(press(2)).rejects.toThrow(`"Order ${order}" is now "Order ${order + 1}"`);
+    await ask("browser_snapshot");
+  }
   expect(await evaluate("did")).toEqual(["Prices", "All", "Refund"]);
 });
 

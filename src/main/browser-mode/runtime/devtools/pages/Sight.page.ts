@@ -18,7 +18,7 @@ import {
 } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
-import { ancestorsOf, hasMoved, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
+import { ancestorsOf, hasMoved, movedRows, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { restsOf } from "./tableRows.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
 
@@ -77,11 +77,14 @@ interface Found {
   name: string;
   changes: Change[];
   reading: PageReading;
+  /** Any list on the page. */
+  hasShifted: boolean;
 }
 
 /** What the snapshot puts between the page's texts, and what a model does that names several. */
 const GAPS = /\[\d+|[\]·\n\t]| \/ /;
-const NAME_IT = "if it is still what you mean, call it again with `beside`; otherwise ";
+/** A new look would begin anew with what keeps changing. */
+const NAME_IT = "if it is still what you mean, call it again with `beside` before you look again; otherwise ";
 const WHOLE_PAGE = "";
 const KEY = Symbol.for("korvane.sight");
 
@@ -98,9 +101,8 @@ export class Sight {
   private readonly page: Texts;
   /** The same for points. It is that of this snapshot when there is no other. */
   private picture: Picture;
-  private readonly lookedAt = performance.now();
-  /** What went on changing when the agent looked, by column. */
-  private readonly told: ReadonlyMap<string, Watched>;
+  /** What goes on changing, as the agent knows by this snapshot. */
+  private readonly told: Map<string, Watched>;
   /** With where it lay when it was pressed. */
   private last: { wanted: Wanted; found: Found; pressedAt?: Point; changedBeside?: string } | undefined;
   /** To which answer of the model the present call belongs. It wrote all calls of one before it read what any had told. */
@@ -109,6 +111,8 @@ export class Sight {
   beside = "";
   /** By anybody, since this look. The same dialog may then be open for something else. */
   private wasClicked = false;
+  /** The kinds of texts that refusals have told to change here, each with the step in which one did so first. */
+  private readonly heard = new Map<string, { step: number; isElsewhere: boolean }>();
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -119,8 +123,10 @@ export class Sight {
     this.rows = new Map(reading.texts);
     const picture = Sight.latest?.picture;
     this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
+    // What goes on elsewhere is no news after a new look.
+    for (const [kind, it] of Sight.latest?.heard ?? []) if (it.isElsewhere) this.heard.set(kind, it);
     Watch.current.note(reading);
-    this.told = Watch.current.goingOn();
+    this.told = new Map(Watch.current.goingOn());
     void Watch.current.goOn();
     const rows = rowsOf(elements, controlsOnPage(), reading);
     this.elements = elements.map((element) => ({
@@ -147,9 +153,10 @@ export class Sight {
 
   /** What may be another text by the next click. */
   tellRestless(): string {
-    const texts = [...this.page].flatMap(([place, text]) =>
-      isAmong(this.told, place) ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [],
-    );
+    const texts = [...this.told.keys()].flatMap((place) => {
+      const text = this.page.get(place);
+      return text ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
+    });
     return listOf([...new Set(texts)]);
   }
 
@@ -221,7 +228,7 @@ export class Sight {
     const now = this.look(this.last.wanted);
     if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now)) return false;
     // More may show as soon as the pointer is there.
-    return now.changes.every((change) => change.before === undefined || this.isKnown(change));
+    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now.hasShifted));
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -298,7 +305,7 @@ export class Sight {
       if (!found.reading.spans.has(found.element)) return found.element;
       // However often the page does so, that is no clock.
       const isOther = hasMoved(wanted, found.reading);
-      const news = found.changes.filter((change) => isOther || !this.isKnown(change));
+      const news = found.changes.filter((change) => isOther || !this.isKnown(change, found.hasShifted));
       if (news.length === 0) {
         const goneOn = this.goneOnBeside(wanted, found);
         if (goneOn) {
@@ -312,18 +319,37 @@ export class Sight {
       }
       // What comes and goes in a moment is back after a second. What goes on slowly has to be seen doing so.
       const stands = ({ place }: Change) => {
-        const stoodFor = performance.now() - (Watch.current.since(place) ?? startedAt);
-        return stoodFor >= (isAmong(this.told, place) ? SLOW_MS : CLOCK_MS);
+        const stoodFor = performance.now() - (Watch.current.at(place)?.since ?? startedAt);
+        return stoodFor >= (this.told.has(place) ? SLOW_MS : CLOCK_MS);
       };
-      const goingOn = Watch.current.goingOn();
-      const isUntoldClock = ({ place }: Change) => isAmong(goingOn, place) && !isAmong(this.told, place);
+      const goingOn = new Map(Watch.current.goingOn());
       // It may go on to ever new texts, of which the last snapshot knew too few.
       const isLate = performance.now() - startedAt + CLOCK_MS > patienceMs;
-      const isUntold = isLate || news.every(isUntoldClock);
+      const isUntold = isLate || news.every(({ place }) => goingOn.has(place) && !this.told.has(place));
       if (isOther || isUntold || news.some(stands)) {
-        const change = tellChange(wanted.seen, { ...found, changes: oneOfEachColumn(news) });
-        throw refusal(`${name} ${change}, and nothing was done; take a new ${isUntold ? "snapshot" : view}`);
+        const told = oneOfEachKind(news);
+        const change = tellChange(wanted.seen, { ...found, changes: told });
+        const canGoOn = !isOther && !found.hasShifted && told.length <= MOST_TOLD && news.every(isMereText);
+        for (const it of canGoOn ? told : []) this.hear(it, found);
+        throw refusal(
+          `${name} ${change}, and nothing was done; ${canGoOn ? NAME_IT : ""}take a new ${isUntold ? "snapshot" : view}`,
+        );
       }
+    }
+  }
+
+  private hear(change: Change, { element, reading }: Found): void {
+    const source = reading.sources[reading.texts.findIndex(([place]) => place === change.place)];
+    const holder = source instanceof Text ? source.parentElement : source;
+    const isInRow = this.elements.some(({ row }) =>
+      row.rows.some(({ part, place }) => isWithin(change.place, place) && !part.contains(element)),
+    );
+    // A heading may tell the order wherever it stands.
+    const isElsewhere =
+      holder != null && !holder.closest(HEADINGS) && (isInRow || !sectionOf(holder, reading).contains(element));
+    for (const kind of kindsIn(change)) {
+      const known = this.heard.get(kind);
+      this.heard.set(kind, { step: known?.step ?? this.step, isElsewhere: known?.isElsewhere || isElsewhere });
     }
   }
 
@@ -390,7 +416,15 @@ export class Sight {
     // "Delete" may by now mean "Yes, delete".
     if (label && labelOf(element) !== label)
       changes.push({ place: `${place}@label`, before: label, now: labelOf(element) });
-    return { element, name: labelOf(control), changes, reading };
+    const hasShifted = changes.length > 0 && this.hasShifted(changes, texts, reading);
+    return { element, name: labelOf(control), changes, reading, hasShifted };
+  }
+
+  /** Whether a list has drawn other things into its rows, and perhaps beneath its ticks. */
+  private hasShifted(changes: Change[], texts: Texts, reading: PageReading): boolean {
+    const lists = new Set(this.elements.map(({ row }) => row.rows));
+    const moved = [...lists].flatMap((rows) => [...movedRows(rows, texts, reading)]);
+    return moved.some((row) => changes.some(({ place }) => isWithin(place, row)));
   }
 
   /**
@@ -402,7 +436,7 @@ export class Sight {
     const { texts, listed } = wanted;
     const { place } = wanted.seen;
     const { element, reading } = found;
-    if (!this.beside) return tellNow(inOwn.filter((change) => isAmong(this.told, change.place)));
+    if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
     const named = this.beside.split(GAPS).map(plainOf).filter(Boolean);
     const rests = restsOf(listed.part);
     const others = listed.rows.flatMap(({ place: where, part }) =>
@@ -438,31 +472,40 @@ export class Sight {
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
-  private isKnown({ place, now }: Change): boolean {
-    return Watch.current.columnsOf(place).some((column) => {
-      const [told, watched] = [this.told.get(column), Watch.current.columns.get(column)];
-      if (!told || !watched) return false;
-      const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;
-      return told.texts.has(now) || (isEverNew && watched.turns.filter((turn) => turn > this.lookedAt).length > 1);
-    });
+  private isKnown(change: Change, hasShifted: boolean): boolean {
+    const { place, now } = change;
+    // Once the agent has heard that such texts change, it says by which it tells what it means.
+    const hasHeard = kindsIn(change).every((kind) => (this.heard.get(kind)?.step ?? this.step) !== this.step);
+    if (this.beside && hasHeard && !hasShifted && isMereText(change)) return true;
+    const [told, watched] = [this.told.get(place), Watch.current.at(place)];
+    if (!told || !watched) return false;
+    const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;
+    return told.texts.has(now) || (isEverNew && watched.turns - told.turns > 1);
   }
 }
 
 export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
 
-const isAmong = (columns: ReadonlyMap<string, Watched>, place: string) =>
-  Watch.current.columnsOf(place).some((column) => columns.has(column));
+/** Neither what a field holds, nor a tick, a link's address or a picture. */
+const isMereText = ({ place }: Change) => !place.includes("@");
 
-/** Twenty clocks would hide the order that has changed with them. */
-function oneOfEachColumn(changes: Change[]): Change[] {
-  const told = new Set<string>();
-  return changes.filter(({ place }) => {
-    const columns = Watch.current.columnsOf(place);
-    const isTold = columns.some((column) => told.has(column));
-    for (const column of columns) told.add(column);
-    return !isTold;
+/**
+ * What stands there from the change on, whatever the numbers: "Mia, 36 min ago" goes on like all that is so many minutes
+ * ago, and "Order 17" doesn't.
+ */
+function kindsIn({ before = "", now = "" }: Change): string[] {
+  const [was = [], is = []] = [before, now].map((text) => text.split(/(\d+)/));
+  const from = was.findIndex((piece, index) => piece !== is[index]);
+  return [was, is].map((pieces) => {
+    const rest = pieces.slice(from).join("");
+    // A mere number says nothing without what stands before it.
+    return (/\p{L}/u.test(rest) ? rest : pieces.join("")).replace(/\d+/g, "0");
   });
 }
+
+/** Twenty clocks would hide the order that has changed with them. */
+const oneOfEachKind = (changes: Change[]) =>
+  [...Map.groupBy(changes, (it) => kindsIn(it).join()).values()].flatMap((all) => all.slice(0, 1));
 
 /** A link opens what its address says, and a tab only shows something, whatever else stands on the page. */
 const onlyShows = (control: Element) => control.matches("[role=tab]") || opensPage(control);
