@@ -122,18 +122,22 @@ function goOnFrom(used: Element[]): boolean {
  * what comes up takes it.
  */
 function focusField(name: string | null, used?: Element): boolean {
-  if (used?.matches(CARD) && !isFocusLost()) return true;
-  const find = (inside: string) => [
-    ...document.querySelectorAll<HTMLTextAreaElement>(`[data-message-place="${name}"]${inside}`),
-  ];
-  const answers = find(`${CARD} textarea`).filter((text) => text.value || text.matches("[data-only-answer]"));
-  const messages = find(" [data-message-field]").filter((text) => text.isContentEditable);
-  const isTaken = partition([...answers, ...messages, ...find(CARD)], (text) => Boolean(used?.contains(text)))
+  const isTaken = partition([...textsAt(name), ...findAt(name, CARD)], (text) => Boolean(used?.contains(text)))
     .flat()
     .some(takesFocus);
   if (isTaken && document.activeElement?.matches(TEXTS)) unwantedKey = lastKey;
   return isTaken;
 }
+
+/** Half an answer, and the message. */
+function textsAt(name: string | null): HTMLElement[] {
+  const answers = findAt(name, `${CARD} textarea`).filter((text) => text.value || text.matches("[data-own-answer]"));
+  return [...answers, ...findAt(name, " [data-message-field]").filter((text) => text.isContentEditable)];
+}
+
+const findAt = (name: string | null, inside: string) => [
+  ...document.querySelectorAll<HTMLTextAreaElement>(`[data-message-place="${name}"]${inside}`),
+];
 
 /** A text that goes while somebody types in it leads to no other one. */
 function placeIn([used, ...around]: Element[]): Element | undefined {
@@ -197,10 +201,22 @@ function noteClick({ target, detail }: MouseEvent): void {
   settleSoon(() => {
     const focused = document.activeElement;
     const isStillThere = focused instanceof HTMLElement && used.includes(focused) && !used[0]?.matches(WITH_OPEN_MENU);
-    if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) {
+    if (isStillThere && placeIn(used) && !focused.matches(`${TEXTS}, ${CARD} *`)) {
       if (!goOnFrom(used)) focused.blur();
     } else settleFocus();
   });
+}
+
+/**
+ * Tab and Ctrl+Enter go on from what the pointer has used on a card. Any other key decides nothing there: half an answer
+ * goes on, or the message.
+ */
+function leaveCardToWrite(event: KeyboardEvent): void {
+  const focused = document.activeElement;
+  const card = focused?.matches(TEXTS) ? undefined : focused?.closest(CARD);
+  const isEnter = event.key === "Enter";
+  if (!card || !isByPointer || !(isEnter || writes(event)) || event.ctrlKey || event.metaKey || event.altKey) return;
+  if (isEnter || !textsAt(card.getAttribute("data-message-place")).some(takesFocus)) event.preventDefault();
 }
 
 /**
@@ -229,6 +245,7 @@ function noteKey(event: KeyboardEvent): void {
   const focused = document.activeElement;
   if (key === "Tab") isByPointer = false;
   leaveMenuToWrite(event);
+  leaveCardToWrite(event);
   // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
   settleNow();
   // Escape is for whatever is open, wherever the focus is.

@@ -14,7 +14,6 @@ import {
   hasAnswer,
   isTooLong,
   StoredAnswers,
-  takesOnlyText,
   takesSeveral,
   toWaitingAnswers,
   withFreeText,
@@ -93,7 +92,6 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
             key={`${card.id}:text`}
             cardId={card.id}
             draft={draft}
-            isOnlyAnswer={takesOnlyText(card)}
             onChange={(written) => change(withFreeText(card, draft, written))}
           />
           <Button

@@ -9,14 +9,12 @@ import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 interface FreeTextAnswerProps {
   cardId: string;
   draft: DraftAnswer;
-  /** Then it gets the focus that nothing else has, also while it is empty. */
-  isOnlyAnswer: boolean;
   /** Without a text the field closes. */
   onChange(written: Pick<DraftAnswer, "freeText" | "isPasted">): void;
 }
 
 /** "Custom", and the field that it opens. */
-export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTextAnswerProps) {
+export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps) {
   const { t } = useTranslation("chat");
   // A field that is open because the user has paged back to it leaves the focus on the pager.
   const [openedHere, setOpenedHere] = useState(false);
@@ -46,7 +44,8 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
     <div className="w-full">
       <Textarea
         growing
-        data-only-answer={isOnlyAnswer || undefined}
+        // It gets the focus that nothing else has, also while it is empty.
+        data-own-answer=""
         autoFocus={openedHere}
         value={draft.freeText}
         placeholder={t("clarification.typeAnswer")}

@@ -119,6 +119,18 @@ describe("questions", () => {
     expect(document.activeElement?.matches("section textarea")).toBe(true);
   });
 
+  test("what is typed after a tick by the pointer goes on in the answer, and unticks nothing", async () => {
+    onTestFinished(followFocus());
+    showWaiting(questions.slice(1, 2));
+    await click("Custom");
+    await tick(/United States/);
+    await userEvent.keyboard("{Enter}and France");
+    expect(screen.getByRole("textbox")).toHaveValue("and France");
+    await userEvent.tab({ shift: true });
+    await userEvent.keyboard(" ");
+    for (const box of screen.getAllByRole("checkbox")) expect(box).toBeChecked();
+  });
+
   test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {
     const { onSubmit } = showWaiting(questions.slice(1));
     await click("Custom");
@@ -186,11 +198,15 @@ describe("approvals", () => {
     ]);
   });
 
-  test("neither a double click nor a second Enter decides the operation that comes next", async () => {
+  test("neither a double click, what is typed after it, nor a second Enter decides the operation that comes next", async () => {
+    onTestFinished(followFocus());
     const { onSubmit } = showWaiting(approvals);
     button("Allow").focus();
     await userEvent.keyboard("{Enter}{Enter}");
+    fireEvent.pointerDown(button("Allow"));
+    button("Allow").focus();
     fireEvent.click(button("Allow"), { detail: 2 });
+    await userEvent.keyboard(" {Enter}");
     expect([heading(), onSubmit.mock.calls]).toEqual(["Hoses", []]);
   });
 
