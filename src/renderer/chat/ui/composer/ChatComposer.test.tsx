@@ -415,13 +415,17 @@ test("neither the same draft again nor a late echo of its own undoes typing", as
   expect(payload()).toMatchObject({ text: "Another", requestedMode: "plan" });
 });
 
-test("Stop takes the place of Send in a chat, but never on the home page", async () => {
+test("Stop takes the place of Send in a chat, but never on the home page, and a double click on one leaves the other", async () => {
   const onStop = vi.fn();
   const { change, sent } = showComposer({ canStop: true, onStop });
+  const clickTwice = async (name: string) => {
+    fireEvent.click(screen.getByRole("button", { name }), { detail: 2 });
+    await click(name);
+  };
   await type("Next");
-  await click("Stop");
+  await clickTwice("Stop");
   change({ variant: "home" });
-  await click("Send");
+  await clickTwice("Send");
   expect([onStop.mock.calls.length, sent.length, screen.queryByRole("button", { name: "Stop" })]).toEqual([1, 1, null]);
 
   change({ editable: false, lockedReason: "Archived" });
