@@ -96,7 +96,6 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
           />
           <Button
             key={card.id}
-            data-slot="confirm"
             variant={isAnswered ? "default" : "outline"}
             aria-disabled={isTooLong(draft) || undefined}
             className="aria-disabled:cursor-not-allowed aria-disabled:opacity-50"

@@ -27,9 +27,9 @@ export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps)
   }
 
   function closeIfBlank({ relatedTarget }: FocusEvent) {
-    // Closing would move these away under the pointer, between press and release.
-    const isAnswering = relatedTarget?.matches("[data-slot=option], [data-slot=confirm]");
-    if (!isAnswering && !draft.freeText?.trim()) onChange({ freeText: null });
+    // Closing would move it away under the pointer, between press and release.
+    const isPressing = relatedTarget?.matches("button");
+    if (!isPressing && !draft.freeText?.trim()) onChange({ freeText: null });
   }
 
   if (draft.freeText === null) {

@@ -131,6 +131,13 @@ describe("questions", () => {
     for (const box of screen.getAllByRole("checkbox")) expect(box).toBeChecked();
   });
 
+  test("an empty answer stays open while a button is pressed, which would move away", async () => {
+    showWaiting(questions.slice(1));
+    await click("Custom");
+    fireEvent.blur(screen.getByRole("textbox"), { relatedTarget: button(/^Next/) });
+    expect(screen.getByRole("textbox")).toBeVisible();
+  });
+
   test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {
     const { onSubmit } = showWaiting(questions.slice(1));
     await click("Custom");
