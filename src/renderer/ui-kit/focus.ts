@@ -24,8 +24,8 @@ let isTyping = false;
 let unwantedKey = "";
 /** Whatever has the focus got there by the pointer, not by Tab. */
 let isByPointer = false;
-/** The first of several presses in a row was on a control, which may be gone by the second. */
-let isControlPressed = false;
+/** The control on which the first of several presses in a row was. */
+let pressedControl: Element | null = null;
 /** What a click or key has still to settle, once the page has answered it. */
 let unsettled: (() => void) | undefined;
 
@@ -182,11 +182,15 @@ function notePointer(): void {
   isByPointer = true;
 }
 
-/** The second press of a double click was meant for the control that has led to this text, and would take it the focus. */
+/**
+ * The second press of a double click was meant for the control that has led to this text, and would take it the focus. What
+ * stands where one has gone, as the next question's "Allow", would get it, and a typed space would then press that.
+ */
 function stayInText(press: MouseEvent): void {
   const { target } = press;
-  if (!isRepeatedClick(press)) isControlPressed = target instanceof Element && target.closest(CONTROLS) !== null;
-  else if (isControlPressed && document.activeElement?.matches(TEXTS)) press.preventDefault();
+  if (!isRepeatedClick(press)) pressedControl = target instanceof Element ? target.closest(CONTROLS) : null;
+  else if (pressedControl && (!pressedControl.isConnected || document.activeElement?.matches(TEXTS)))
+    press.preventDefault();
 }
 
 /** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
