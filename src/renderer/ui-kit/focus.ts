@@ -219,7 +219,9 @@ function leaveCardToWrite(event: KeyboardEvent): void {
   const focused = document.activeElement;
   const card = focused?.matches(TEXTS) ? undefined : focused?.closest(CARD);
   const isEnter = event.key === "Enter";
-  if (!card || !isByPointer || !(isEnter || writes(event)) || event.ctrlKey || event.metaKey || event.altKey) return;
+  // A screen reader's action counts as the pointer's, but not where it moves the focus afterwards.
+  const isUsed = isByPointer && (focused === card || focused === pressedControl);
+  if (!card || !isUsed || !(isEnter || writes(event)) || event.ctrlKey || event.metaKey || event.altKey) return;
   if (isEnter || !textsAt(card.getAttribute("data-message-place")).some(takesFocus)) event.preventDefault();
 }
 

@@ -131,6 +131,16 @@ describe("questions", () => {
     for (const box of screen.getAllByRole("checkbox")) expect(box).toBeChecked();
   });
 
+  test("where a screen reader has moved the focus after a click, the space key ticks", async () => {
+    onTestFinished(followFocus());
+    showWaiting(questions.slice(1, 2));
+    await tick(/United States/);
+    const other = screen.getByRole("checkbox", { name: /Germany/ });
+    other.focus();
+    await userEvent.keyboard(" ");
+    expect(other).toBeChecked();
+  });
+
   test("an empty answer stays open while a button is pressed, which would move away", async () => {
     showWaiting(questions.slice(1));
     await click("Custom");
@@ -210,7 +220,7 @@ describe("approvals", () => {
     const { onSubmit } = showWaiting(approvals);
     button("Allow").focus();
     await userEvent.keyboard("{Enter}{Enter}");
-    fireEvent.pointerDown(button("Allow"));
+    for (const press of [fireEvent.pointerDown, fireEvent.mouseDown]) press(button("Allow"));
     button("Allow").focus();
     fireEvent.click(button("Allow"), { detail: 2 });
     await userEvent.keyboard(" {Enter}");
