@@ -24,8 +24,8 @@ let isTyping = false;
 let unwantedKey = "";
 /** Whatever has the focus got there by the pointer, not by Tab. */
 let isByPointer = false;
-/** The first of several presses in a row was on a control, which may be gone by the second. */
-let isControlPressed = false;
+/** The control on which the first of several presses in a row was. */
+let pressedControl: Element | null = null;
 /** What a click or key has still to settle, once the page has answered it. */
 let unsettled: (() => void) | undefined;
 
@@ -122,18 +122,22 @@ function goOnFrom(used: Element[]): boolean {
  * what comes up takes it.
  */
 function focusField(name: string | null, used?: Element): boolean {
-  if (used?.matches(CARD) && !isFocusLost()) return true;
-  const find = (inside: string) => [
-    ...document.querySelectorAll<HTMLTextAreaElement>(`[data-message-place="${name}"]${inside}`),
-  ];
-  const answers = find(`${CARD} textarea`).filter((text) => text.value || text.matches("[data-only-answer]"));
-  const messages = find(" [data-message-field]").filter((text) => text.isContentEditable);
-  const isTaken = partition([...answers, ...messages, ...find(CARD)], (text) => Boolean(used?.contains(text)))
+  const isTaken = partition([...textsAt(name), ...findAt(name, CARD)], (text) => Boolean(used?.contains(text)))
     .flat()
     .some(takesFocus);
   if (isTaken && document.activeElement?.matches(TEXTS)) unwantedKey = lastKey;
   return isTaken;
 }
+
+/** Half an answer, and the message. */
+function textsAt(name: string | null): HTMLElement[] {
+  const answers = findAt(name, `${CARD} textarea`).filter((text) => text.value || text.matches("[data-own-answer]"));
+  return [...answers, ...findAt(name, " [data-message-field]").filter((text) => text.isContentEditable)];
+}
+
+const findAt = (name: string | null, inside: string) => [
+  ...document.querySelectorAll<HTMLTextAreaElement>(`[data-message-place="${name}"]${inside}`),
+];
 
 /** A text that goes while somebody types in it leads to no other one. */
 function placeIn([used, ...around]: Element[]): Element | undefined {
@@ -178,11 +182,15 @@ function notePointer(): void {
   isByPointer = true;
 }
 
-/** The second press of a double click was meant for the control that has led to this text, and would take it the focus. */
+/**
+ * The second press of a double click was meant for the control that has led to this text, and would take it the focus. What
+ * stands where one has gone, as the next question's "Allow", would get it, and a typed space would then press that.
+ */
 function stayInText(press: MouseEvent): void {
   const { target } = press;
-  if (!isRepeatedClick(press)) isControlPressed = target instanceof Element && target.closest(CONTROLS) !== null;
-  else if (isControlPressed && document.activeElement?.matches(TEXTS)) press.preventDefault();
+  if (!isRepeatedClick(press)) pressedControl = target instanceof Element ? target.closest(CONTROLS) : null;
+  else if (pressedControl && (!pressedControl.isConnected || document.activeElement?.matches(TEXTS)))
+    press.preventDefault();
 }
 
 /** Whoever selects a text wants to copy it. In a field that takes the focus, the selection would be gone. */
@@ -197,10 +205,24 @@ function noteClick({ target, detail }: MouseEvent): void {
   settleSoon(() => {
     const focused = document.activeElement;
     const isStillThere = focused instanceof HTMLElement && used.includes(focused) && !used[0]?.matches(WITH_OPEN_MENU);
-    if (isStillThere && placeIn(used) && !focused.matches(TEXTS)) {
+    if (isStillThere && placeIn(used) && !focused.matches(`${TEXTS}, ${CARD} *`)) {
       if (!goOnFrom(used)) focused.blur();
     } else settleFocus();
   });
+}
+
+/**
+ * Tab and Ctrl+Enter go on from what the pointer has used on a card. Any other key decides nothing there: half an answer
+ * goes on, or the message.
+ */
+function leaveCardToWrite(event: KeyboardEvent): void {
+  const focused = document.activeElement;
+  const card = focused?.matches(TEXTS) ? undefined : focused?.closest(CARD);
+  const isEnter = event.key === "Enter";
+  // A screen reader's action counts as the pointer's, but not where it moves the focus afterwards.
+  const isUsed = isByPointer && (focused === card || focused === pressedControl);
+  if (!card || !isUsed || !(isEnter || writes(event)) || event.ctrlKey || event.metaKey || event.altKey) return;
+  if (isEnter || !textsAt(card.getAttribute("data-message-place")).some(takesFocus)) event.preventDefault();
 }
 
 /**
@@ -229,6 +251,7 @@ function noteKey(event: KeyboardEvent): void {
   const focused = document.activeElement;
   if (key === "Tab") isByPointer = false;
   leaveMenuToWrite(event);
+  leaveCardToWrite(event);
   // On a busy machine the next key comes before any timer. It is still on its way to where the focus was.
   settleNow();
   // Escape is for whatever is open, wherever the focus is.

@@ -14,7 +14,6 @@ import {
   hasAnswer,
   isTooLong,
   StoredAnswers,
-  takesOnlyText,
   takesSeveral,
   toWaitingAnswers,
   withFreeText,
@@ -93,12 +92,10 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
             key={`${card.id}:text`}
             cardId={card.id}
             draft={draft}
-            isOnlyAnswer={takesOnlyText(card)}
             onChange={(written) => change(withFreeText(card, draft, written))}
           />
           <Button
             key={card.id}
-            data-slot="confirm"
             variant={isAnswered ? "default" : "outline"}
             aria-disabled={isTooLong(draft) || undefined}
             className="aria-disabled:cursor-not-allowed aria-disabled:opacity-50"

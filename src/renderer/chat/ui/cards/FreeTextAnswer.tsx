@@ -9,14 +9,12 @@ import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 interface FreeTextAnswerProps {
   cardId: string;
   draft: DraftAnswer;
-  /** Then it gets the focus that nothing else has, also while it is empty. */
-  isOnlyAnswer: boolean;
   /** Without a text the field closes. */
   onChange(written: Pick<DraftAnswer, "freeText" | "isPasted">): void;
 }
 
 /** "Custom", and the field that it opens. */
-export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTextAnswerProps) {
+export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps) {
   const { t } = useTranslation("chat");
   // A field that is open because the user has paged back to it leaves the focus on the pager.
   const [openedHere, setOpenedHere] = useState(false);
@@ -29,9 +27,9 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
   }
 
   function closeIfBlank({ relatedTarget }: FocusEvent) {
-    // Closing would move these away under the pointer, between press and release.
-    const isAnswering = relatedTarget?.matches("[data-slot=option], [data-slot=confirm]");
-    if (!isAnswering && !draft.freeText?.trim()) onChange({ freeText: null });
+    // Closing would move it away under the pointer, between press and release.
+    const isPressing = relatedTarget?.matches("button");
+    if (!isPressing && !draft.freeText?.trim()) onChange({ freeText: null });
   }
 
   if (draft.freeText === null) {
@@ -46,7 +44,8 @@ export function FreeTextAnswer({ cardId, draft, isOnlyAnswer, onChange }: FreeTe
     <div className="w-full">
       <Textarea
         growing
-        data-only-answer={isOnlyAnswer || undefined}
+        // It gets the focus that nothing else has, also while it is empty.
+        data-own-answer=""
         autoFocus={openedHere}
         value={draft.freeText}
         placeholder={t("clarification.typeAnswer")}

@@ -119,6 +119,35 @@ describe("questions", () => {
     expect(document.activeElement?.matches("section textarea")).toBe(true);
   });
 
+  test("what is typed after a tick by the pointer goes on in the answer, and unticks nothing", async () => {
+    onTestFinished(followFocus());
+    showWaiting(questions.slice(1, 2));
+    await click("Custom");
+    await tick(/United States/);
+    await userEvent.keyboard("{Enter}and France");
+    expect(screen.getByRole("textbox")).toHaveValue("and France");
+    await userEvent.tab({ shift: true });
+    await userEvent.keyboard(" ");
+    for (const box of screen.getAllByRole("checkbox")) expect(box).toBeChecked();
+  });
+
+  test("where a screen reader has moved the focus after a click, the space key ticks", async () => {
+    onTestFinished(followFocus());
+    showWaiting(questions.slice(1, 2));
+    await tick(/United States/);
+    const other = screen.getByRole("checkbox", { name: /Germany/ });
+    other.focus();
+    await userEvent.keyboard(" ");
+    expect(other).toBeChecked();
+  });
+
+  test("an empty answer stays open while a button is pressed, which would move away", async () => {
+    showWaiting(questions.slice(1));
+    await click("Custom");
+    fireEvent.blur(screen.getByRole("textbox"), { relatedTarget: button(/^Next/) });
+    expect(screen.getByRole("textbox")).toBeVisible();
+  });
+
   test("a text of 201 characters isn't sent, not even by paging past it; one of 200 is", async () => {
     const { onSubmit } = showWaiting(questions.slice(1));
     await click("Custom");
@@ -186,11 +215,15 @@ describe("approvals", () => {
     ]);
   });
 
-  test("neither a double click nor a second Enter decides the operation that comes next", async () => {
+  test("neither a double click, what is typed after it, nor a second Enter decides the operation that comes next", async () => {
+    onTestFinished(followFocus());
     const { onSubmit } = showWaiting(approvals);
     button("Allow").focus();
     await userEvent.keyboard("{Enter}{Enter}");
+    for (const press of [fireEvent.pointerDown, fireEvent.mouseDown]) press(button("Allow"));
+    button("Allow").focus();
     fireEvent.click(button("Allow"), { detail: 2 });
+    await userEvent.keyboard(" {Enter}");
     expect([heading(), onSubmit.mock.calls]).toEqual(["Hoses", []]);
   });
 

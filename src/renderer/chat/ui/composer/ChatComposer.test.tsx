@@ -439,13 +439,17 @@ test("neither the same draft again nor a late echo of its own undoes typing", as
   expect(payload()).toMatchObject({ text: "Another", requestedMode: "plan" });
 });
 
-test("Stop takes the place of Send in a chat, but never on the home page", async () => {
+test("Stop takes the place of Send in a chat, but never on the home page, and further clicks in a row leave the other", async () => {
   const onStop = vi.fn();
   const { change, sent } = showComposer({ canStop: true, onStop });
+  const clickAfterRow = async (name: string) => {
+    for (const detail of [2, 3]) fireEvent.click(screen.getByRole("button", { name }), { detail });
+    await click(name);
+  };
   await type("Next");
-  await click("Stop");
+  await clickAfterRow("Stop");
   change({ variant: "home" });
-  await click("Send");
+  await clickAfterRow("Send");
   expect([onStop.mock.calls.length, sent.length, screen.queryByRole("button", { name: "Stop" })]).toEqual([1, 1, null]);
 
   change({ editable: false, lockedReason: "Archived" });

@@ -7,6 +7,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { STATUS_COLORS } from "../../../ui-kit/feedback/status.ts";
+import { isRepeatedClick } from "../../../ui-kit/repeatedClicks.ts";
 import { AttachmentScroller } from "./attachments/AttachmentScroller.tsx";
 import { ComposerAttachmentChip } from "./attachments/ComposerAttachmentChip.tsx";
 import type { ChatComposerProps } from "./ChatComposerProps.ts";
@@ -127,7 +128,7 @@ export function ChatComposer(props: ChatComposerProps) {
               variant="secondary"
               label={t("editor.stop")}
               className="relative z-10 animate-settle"
-              onClick={() => props.onStop?.()}
+              onClick={(event) => !isRepeatedClick(event) && props.onStop?.()}
             >
               <StopIcon aria-hidden size={16} weight="fill" />
             </IconButton>
@@ -138,7 +139,7 @@ export function ChatComposer(props: ChatComposerProps) {
               label={t("editor.send")}
               className="animate-settle"
               disabled={!editable || !canSend || !hasContent}
-              onClick={() => editor.submit()}
+              onClick={(event) => !isRepeatedClick(event) && editor.submit()}
             >
               <ArrowUpIcon aria-hidden size={16} weight="bold" />
             </IconButton>
