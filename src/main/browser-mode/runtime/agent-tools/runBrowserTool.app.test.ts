@@ -710,10 +710,11 @@ test("how many are left above a list is told when it has changed, and seen by wh
 test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
   const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
     <h1 id="order">Order 17</h1>Paid <button>Refund</button>
-    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li></ul></aside><script>
+    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li><li>Order 20</li></ul></aside><script>
     did = [];
-    ages = document.querySelectorAll("li");
-    const tick = (index) => (ages[index].textContent = ages[index].textContent.replace(/\\d+/, (it) => Number(it) + 1));
+    lines = document.querySelectorAll("li");
+    const goOn = (line) => (line.textContent = line.textContent.replace(/\\d+/, (it) => Number(it) + 1));
+    const tick = (index) => [lines[index], lines[2]].forEach(goOn);
     onclick = (event) => (event.preventDefault(), did.push(event.target.textContent));
   </script>`);
   await ask("browser_snapshot");
