@@ -668,13 +668,15 @@ test("rows that the agent's own clicks change need no new look", async () => {
 });
 
 test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
-  const { ask, evaluate } = await onForm(`<p id="count">All orders</p><table>${["Mia", "Tom", "Ada"]
+  const { ask, evaluate } = await onForm(`<p id="count">Open</p><h1 id="day">Monday</h1><table>${["Mia", "Tom", "Ada"]
     .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
     .join("")}</table><script>
     const ticked = () => [...document.querySelectorAll("tr")].filter((row) => row.querySelector(":checked"));
     onchange = () => (count.innerHTML = ticked().length + " selected <button>Delete</button>")</script>`);
   await ask("browser_snapshot");
   for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
+  await evaluate("day.textContent = 'Tuesday'");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"Monday" is now "Tuesday"');
   expect(await evaluate("ticked().map((row) => row.textContent)")).toEqual(["Mia", "Ada"]);
 });
 

@@ -99,6 +99,8 @@ export class Sight {
   private readonly used = new Set<Element>();
   private readonly url = location.href;
   private readonly rows: Texts;
+  /** The same for ticks in a list, after each of which the page may count them. */
+  private readonly ticks: Texts;
   /** What stands around elements that are alone of their name. */
   private readonly page: Texts;
   /** The same for points. It is that of this snapshot when there is no other. */
@@ -125,6 +127,7 @@ export class Sight {
   constructor(elements: Element[], reading = readPage()) {
     this.page = new Map(reading.texts);
     this.rows = new Map(reading.texts);
+    this.ticks = new Map(reading.texts);
     const picture = Sight.latest?.picture;
     this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
     Watch.current.note(reading);
@@ -173,11 +176,10 @@ export class Sight {
     requirePage(this.url, "snapshot");
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
-    // A text in a wrong field does harm only once a button is pressed, and so does a tick in a list that counts them.
+    // A text in a wrong field does harm only once a button is pressed.
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
-    const isMerePart = !isPress || (!isAlone && element.matches(TICKS));
-    const wanted = { ...seen, row: isMerePart ? less : row };
-    const texts = isAlone ? this.page : this.rows;
+    const wanted = { ...seen, row: isPress ? row : less };
+    const texts = isAlone ? this.page : element.matches(TICKS) ? this.ticks : this.rows;
     return this.recognise({ seen: wanted, texts, listed: row }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
 
@@ -287,9 +289,10 @@ export class Sight {
       isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
-      if (before.get(place) === text || isNews(place)) continue;
+      if (before.get(place) === text) continue;
       const isInRow = !hasLost && row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
-      for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
+      const seen = isNews(place) ? [] : [this.page, this.picture.texts, isInRow && this.rows];
+      for (const texts of [...seen, isInRow && (seen.length > 0 || element.matches(TICKS)) && this.ticks]) {
         if (texts && text === undefined) texts.delete(place);
         else if (texts && text) texts.set(place, text);
       }
