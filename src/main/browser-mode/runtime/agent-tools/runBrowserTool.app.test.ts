@@ -346,16 +346,16 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
   ]);
 });
 
-test("a message that has gone by the next look is told then, and only once", async () => {
+test("a message that has gone by the next look is told then, whatever came before it, and only once", async () => {
   const { ask } = await onForm(`<p>Price 5</p><button onclick="setTimeout(() => {
-    note.innerHTML = '<b>Not saved</b>: the price is missing';
+    note.innerHTML = '<p>${"It counts in all markets. ".repeat(20)}</p><b>Not saved</b>: the price is missing';
     setTimeout(() => note.replaceChildren(), 1500);
   }, 100)">Save</button><div id="note"></div>`);
   const look = async () => Object(await ask("browser_snapshot")).shownMeanwhile;
   expect(await look()).toBeUndefined();
   await ask("browser_click", { elementIndex: 0 });
   await pause(2500);
-  expect(await look()).toBe("Not saved : the price is missing");
+  expect(await look()).toMatch(/Not saved : the price is missing$/);
   expect(await look()).toBeUndefined();
 });
 
