@@ -726,10 +726,16 @@ test("what goes on elsewhere holds up no link or tab, and a button only until th
   };
   await press(0);
   await press(1);
+  await ask("browser_snapshot");
   await expect(press(2)).rejects.toThrow("call it again with `beside`");
   // Some models look anew whatever the answer says.
   await ask("browser_snapshot");
   await press(2, 1);
+  // A click may have brought the next order there.
+  await ask("browser_snapshot");
+  await evaluate("lines[0].click(); did.pop()");
+  await expect(press(2)).rejects.toThrow("Mia, ");
+  await ask("browser_snapshot");
   // What the agent has named stands beside any order.
   for (const order of [17, 18]) {
     await evaluate(`order.textContent = "Order ${order + 1}"`);

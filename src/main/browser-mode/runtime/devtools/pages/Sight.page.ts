@@ -349,7 +349,8 @@ export class Sight {
   }
 
   private heardOf({ place }: Change, { elsewhere }: Found): Map<string, number> {
-    return elsewhere.has(place) ? this.heardElsewhere : this.heard;
+    // A click may have brought the next order, and not only its number in a section of its own.
+    return elsewhere.has(place) && !this.wasClicked ? this.heardElsewhere : this.heard;
   }
 
   /** With what has changed around it. */
