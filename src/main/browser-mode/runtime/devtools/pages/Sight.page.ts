@@ -99,8 +99,8 @@ export class Sight {
   private readonly used = new Set<Element>();
   private readonly url = location.href;
   private readonly rows: Texts;
-  /** The same for ticks in a list, after each of which the page may count them. */
-  private readonly ticks: Texts;
+  /** What stands where ticks in a list have changed the page, which may count them. Only further ticks expect it. */
+  private readonly ticked = new Map<string, string | undefined>();
   /** What stands around elements that are alone of their name. */
   private readonly page: Texts;
   /** The same for points. It is that of this snapshot when there is no other. */
@@ -127,7 +127,6 @@ export class Sight {
   constructor(elements: Element[], reading = readPage()) {
     this.page = new Map(reading.texts);
     this.rows = new Map(reading.texts);
-    this.ticks = new Map(reading.texts);
     const picture = Sight.latest?.picture;
     this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
     Watch.current.note(reading);
@@ -179,7 +178,7 @@ export class Sight {
     // A text in a wrong field does harm only once a button is pressed.
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
     const wanted = { ...seen, row: isPress ? row : less };
-    const texts = isAlone ? this.page : element.matches(TICKS) ? this.ticks : this.rows;
+    const texts = isAlone ? this.page : this.rows;
     return this.recognise({ seen: wanted, texts, listed: row }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
 
@@ -291,8 +290,9 @@ export class Sight {
       const text = after.get(place);
       if (before.get(place) === text) continue;
       const isInRow = !hasLost && row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
-      const seen = isNews(place) ? [] : [this.page, this.picture.texts, isInRow && this.rows];
-      for (const texts of [...seen, isInRow && (seen.length > 0 || element.matches(TICKS)) && this.ticks]) {
+      if (isInRow && element.matches(TICKS)) this.ticked.set(place, text);
+      if (isNews(place)) continue;
+      for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
         if (texts && text === undefined) texts.delete(place);
         else if (texts && text) texts.set(place, text);
       }
@@ -496,6 +496,7 @@ export class Sight {
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
   private isKnown(change: Change, found: Found): boolean {
     const { place, now } = change;
+    if (found.element.matches(TICKS) && this.ticked.has(place) && this.ticked.get(place) === now) return true;
     // Once the agent has heard that such texts change, it says by which it tells what it means.
     const heard = this.heardOf(change, found);
     const hasHeard = kindsIn(change).every((kind) => (heard.get(kind) ?? this.step) !== this.step);
