@@ -346,16 +346,16 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
   ]);
 });
 
-test("a message that has gone by the next look is told then, and only once", async () => {
+test("a message that has gone by the next look is told then, whatever came before it, and only once", async () => {
   const { ask } = await onForm(`<p>Price 5</p><button onclick="setTimeout(() => {
-    note.innerHTML = '<b>Not saved</b>: the price is missing';
+    note.innerHTML = '<p>${"It counts in all markets. ".repeat(20)}</p><b>Not saved</b>: the price is missing';
     setTimeout(() => note.replaceChildren(), 1500);
   }, 100)">Save</button><div id="note"></div>`);
   const look = async () => Object(await ask("browser_snapshot")).shownMeanwhile;
   expect(await look()).toBeUndefined();
   await ask("browser_click", { elementIndex: 0 });
   await pause(2500);
-  expect(await look()).toBe("Not saved : the price is missing");
+  expect(await look()).toMatch(/Not saved : the price is missing$/);
   expect(await look()).toBeUndefined();
 });
 
@@ -668,13 +668,15 @@ test("rows that the agent's own clicks change need no new look", async () => {
 });
 
 test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
-  const { ask, evaluate } = await onForm(`<p id="count">All orders</p><table>${["Mia", "Tom", "Ada"]
+  const { ask, evaluate } = await onForm(`<p id="count">Open</p><h1 id="day">Monday</h1><table>${["Mia", "Tom", "Ada"]
     .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
     .join("")}</table><script>
     const ticked = () => [...document.querySelectorAll("tr")].filter((row) => row.querySelector(":checked"));
     onchange = () => (count.innerHTML = ticked().length + " selected <button>Delete</button>")</script>`);
   await ask("browser_snapshot");
   for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
+  await evaluate("day.textContent = 'Tuesday'");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"Monday" is now "Tuesday"');
   expect(await evaluate("ticked().map((row) => row.textContent)")).toEqual(["Mia", "Ada"]);
 });
 
@@ -710,10 +712,11 @@ test("how many are left above a list is told when it has changed, and seen by wh
 test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
   const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
     <h1 id="order">Order 17</h1>Paid <button>Refund</button>
-    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li></ul></aside><script>
+    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li><li>Order 20</li></ul></aside><script>
     did = [];
-    ages = document.querySelectorAll("li");
-    const tick = (index) => (ages[index].textContent = ages[index].textContent.replace(/\\d+/, (it) => Number(it) + 1));
+    lines = document.querySelectorAll("li");
+    const goOn = (line) => (line.textContent = line.textContent.replace(/\\d+/, (it) => Number(it) + 1));
+    const tick = (index) => [lines[index], lines[2]].forEach(goOn);
     onclick = (event) => (event.preventDefault(), did.push(event.target.textContent));
   </script>`);
   await ask("browser_snapshot");
@@ -723,10 +726,16 @@ test("what goes on elsewhere holds up no link or tab, and a button only until th
   };
   await press(0);
   await press(1);
+  await ask("browser_snapshot");
   await expect(press(2)).rejects.toThrow("call it again with `beside`");
   // Some models look anew whatever the answer says.
   await ask("browser_snapshot");
   await press(2, 1);
+  // A click may have brought the next order there.
+  await ask("browser_snapshot");
+  await evaluate("lines[0].click(); did.pop()");
+  await expect(press(2)).rejects.toThrow("Mia, ");
+  await ask("browser_snapshot");
   // What the agent has named stands beside any order.
   for (const order of [17, 18]) {
     await evaluate(`order.textContent = "Order ${order + 1}"`);

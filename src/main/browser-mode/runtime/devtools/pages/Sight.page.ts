@@ -77,6 +77,8 @@ interface Found {
   name: string;
   changes: Change[];
   reading: PageReading;
+  /** Where the changes are that stand under another heading, or in another row. */
+  elsewhere: ReadonlySet<string>;
   /** Any list on the page. */
   hasShifted: boolean;
 }
@@ -97,6 +99,8 @@ export class Sight {
   private readonly used = new Set<Element>();
   private readonly url = location.href;
   private readonly rows: Texts;
+  /** What stands where ticks in a list have changed the page, which may count them. Only further ticks expect it. */
+  private readonly ticked = new Map<string, string | undefined>();
   /** What stands around elements that are alone of their name. */
   private readonly page: Texts;
   /** The same for points. It is that of this snapshot when there is no other. */
@@ -112,7 +116,9 @@ export class Sight {
   /** By anybody, since this look. The same dialog may then be open for something else. */
   private wasClicked = false;
   /** The kinds of texts that refusals have told to change here, each with the step in which one did so first. */
-  private readonly heard = new Map<string, { step: number; isElsewhere: boolean }>();
+  private readonly heard = new Map<string, number>();
+  /** The same for what goes on elsewhere, which is no news after a new look. */
+  private readonly heardElsewhere: Map<string, number> = Sight.latest?.heardElsewhere ?? new Map();
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -123,8 +129,6 @@ export class Sight {
     this.rows = new Map(reading.texts);
     const picture = Sight.latest?.picture;
     this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
-    // What goes on elsewhere is no news after a new look.
-    for (const [kind, it] of Sight.latest?.heard ?? []) if (it.isElsewhere) this.heard.set(kind, it);
     Watch.current.note(reading);
     this.told = new Map(Watch.current.goingOn());
     void Watch.current.goOn();
@@ -171,10 +175,9 @@ export class Sight {
     requirePage(this.url, "snapshot");
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
-    // A text in a wrong field does harm only once a button is pressed, and so does a tick in a list that counts them.
+    // A text in a wrong field does harm only once a button is pressed.
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
-    const isMerePart = !isPress || (!isAlone && element.matches(TICKS));
-    const wanted = { ...seen, row: isMerePart ? less : row };
+    const wanted = { ...seen, row: isPress ? row : less };
     const texts = isAlone ? this.page : this.rows;
     return this.recognise({ seen: wanted, texts, listed: row }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
@@ -228,7 +231,7 @@ export class Sight {
     const now = this.look(this.last.wanted);
     if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now)) return false;
     // More may show as soon as the pointer is there.
-    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now.hasShifted));
+    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now));
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -285,8 +288,10 @@ export class Sight {
       isPress && !isWithin(place, own) && ![before.get(place), after.get(place)].every(isChoice);
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
-      if (before.get(place) === text || isNews(place)) continue;
+      if (before.get(place) === text) continue;
       const isInRow = !hasLost && row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
+      if (isInRow && element.matches(TICKS)) this.ticked.set(place, text);
+      if (isNews(place)) continue;
       for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
         if (texts && text === undefined) texts.delete(place);
         else if (texts && text) texts.set(place, text);
@@ -305,7 +310,7 @@ export class Sight {
       if (!found.reading.spans.has(found.element)) return found.element;
       // However often the page does so, that is no clock.
       const isOther = hasMoved(wanted, found.reading);
-      const news = found.changes.filter((change) => isOther || !this.isKnown(change, found.hasShifted));
+      const news = found.changes.filter((change) => isOther || !this.isKnown(change, found));
       if (news.length === 0) {
         const goneOn = this.goneOnBeside(wanted, found);
         if (goneOn) {
@@ -338,19 +343,14 @@ export class Sight {
     }
   }
 
-  private hear(change: Change, { element, reading }: Found): void {
-    const source = reading.sources[reading.texts.findIndex(([place]) => place === change.place)];
-    const holder = source instanceof Text ? source.parentElement : source;
-    const isInRow = this.elements.some(({ row }) =>
-      row.rows.some(({ part, place }) => isWithin(change.place, place) && !part.contains(element)),
-    );
-    // A heading may tell the order wherever it stands.
-    const isElsewhere =
-      holder != null && !holder.closest(HEADINGS) && (isInRow || !sectionOf(holder, reading).contains(element));
-    for (const kind of kindsIn(change)) {
-      const known = this.heard.get(kind);
-      this.heard.set(kind, { step: known?.step ?? this.step, isElsewhere: known?.isElsewhere || isElsewhere });
-    }
+  private hear(change: Change, found: Found): void {
+    const heard = this.heardOf(change, found);
+    for (const kind of kindsIn(change)) heard.set(kind, heard.get(kind) ?? this.step);
+  }
+
+  private heardOf({ place }: Change, { elsewhere }: Found): Map<string, number> {
+    // A click may have brought the next order, and not only its number in a section of its own.
+    return elsewhere.has(place) && !this.wasClicked ? this.heardElsewhere : this.heard;
   }
 
   /** With what has changed around it. */
@@ -417,7 +417,29 @@ export class Sight {
     if (label && labelOf(element) !== label)
       changes.push({ place: `${place}@label`, before: label, now: labelOf(element) });
     const hasShifted = changes.length > 0 && this.hasShifted(changes, texts, reading);
-    return { element, name: labelOf(control), changes, reading, hasShifted };
+    const elsewhere = this.elsewhereOf(element, changes, reading);
+    return { element, name: labelOf(control), changes, reading, elsewhere, hasShifted };
+  }
+
+  private elsewhereOf(element: Element, changes: Change[], { texts, sources }: PageReading): Set<string> {
+    const changed = new Set(changes.map(({ place }) => place));
+    const lists = new Set(this.elements.map(({ row }) => row.rows));
+    const parts = new Set([...lists].flatMap((rows) => rows.map(({ part }) => part)));
+    const known = new Map<Element | null, boolean>();
+    const isApart = (part: Element | null): boolean => {
+      if (!part || part.contains(element)) return false;
+      const isPart =
+        known.get(part) ?? (parts.has(part) || part.querySelector(HEADINGS) !== null || isApart(part.parentElement));
+      known.set(part, isPart);
+      return isPart;
+    };
+    const found = texts.flatMap(([place], index) => {
+      const source = changed.has(place) ? sources[index] : undefined;
+      const holder = source instanceof Text ? source.parentElement : source;
+      // A heading may tell the order wherever it stands.
+      return holder && !holder.closest(HEADINGS) && isApart(holder) ? place : [];
+    });
+    return new Set(found);
   }
 
   /** Whether a list has drawn other things into its rows, and perhaps beneath its ticks. */
@@ -472,11 +494,13 @@ export class Sight {
   }
 
   /** It comes and goes, or has gone on to ever new texts, also since this look: what stands has come to its end. */
-  private isKnown(change: Change, hasShifted: boolean): boolean {
+  private isKnown(change: Change, found: Found): boolean {
     const { place, now } = change;
+    if (found.element.matches(TICKS) && this.ticked.has(place) && this.ticked.get(place) === now) return true;
     // Once the agent has heard that such texts change, it says by which it tells what it means.
-    const hasHeard = kindsIn(change).every((kind) => (this.heard.get(kind)?.step ?? this.step) !== this.step);
-    if (this.beside && hasHeard && !hasShifted && isMereText(change)) return true;
+    const heard = this.heardOf(change, found);
+    const hasHeard = kindsIn(change).every((kind) => (heard.get(kind) ?? this.step) !== this.step);
+    if (this.beside && hasHeard && !found.hasShifted && isMereText(change)) return true;
     const [told, watched] = [this.told.get(place), Watch.current.at(place)];
     if (!told || !watched) return false;
     const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;

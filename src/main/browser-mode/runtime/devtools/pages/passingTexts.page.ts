@@ -27,5 +27,6 @@ export function takePassed({ texts }: PageReading): string {
     places.has(place) || words.has(text) ? [] : text,
   );
   Reflect.set(document, KEY, { seen: places, come: new Map() } satisfies Passing);
-  return passed.join(" ").slice(0, MAX_LENGTH);
+  // A message tells how it ended, after all that a long dialog has said.
+  return passed.join(" ").slice(-MAX_LENGTH);
 }
