@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { clickOn } from "./onScreen.ts";
 import { dialogsShown, reportedCodes, untilVisible } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
@@ -110,3 +111,19 @@ test("closing hides the window; the tray brings it back as it was, and the tray 
   await expect.poll(app.processIds).toEqual([]);
   expect(reportedCodes(app)).toEqual([]);
 });
+
+test.each([
+  { filter: "none", flags: "--disable-gpu" },
+  // The browser takes this for a graphics card.
+  { filter: "blur(2px)", flags: "--use-angle=swiftshader --ignore-gpu-blocklist" },
+])(
+  "a dialog blurs what is behind it, but not where the processor would have to: $filter",
+  async ({ filter, flags }) => {
+    const { page } = await launchKorvane({ env: { SHELL_BROWSER_FLAGS: flags } });
+    await clickOn(page, "Import backup data");
+    const backdrop = "[data-slot=dialog-backdrop]";
+    await page.waitFor(backdrop);
+    const filterOf = (selector: string) => getComputedStyle(document.querySelector(selector) as Element).backdropFilter;
+    await expect.poll(() => page.evaluate(filterOf, backdrop)).toBe(filter);
+  },
+);

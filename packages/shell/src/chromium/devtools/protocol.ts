@@ -71,6 +71,7 @@ export interface Results {
   "Page.captureScreenshot": { data: string };
   "Runtime.callFunctionOn": Evaluation;
   "Runtime.evaluate": Evaluation;
+  "SystemInfo.getInfo": { gpu: { featureStatus?: Record<string, string> } };
   "SystemInfo.getProcessInfo": { processInfo: { type: string; id: number }[] };
 }
 

@@ -15,6 +15,7 @@ import { guardFrames } from "./guardFrames.ts";
 import { HangWatch } from "./HangWatch.ts";
 import type { NativeWindow } from "./NativeWindow.ts";
 import { PageLoading } from "./PageLoading.ts";
+import { reduceTransparency } from "./reduceTransparency.ts";
 import { WindowFrame } from "./WindowFrame.ts";
 import { watchConsole } from "./watchConsole.ts";
 
@@ -289,6 +290,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ClosableWin
     if (!this.#wasReadyToShow) {
       this.#wasReadyToShow = true;
       this.emit("ready-to-show");
+      if (this.#target) void reduceTransparency(this.#target);
     }
     const { contextId } = this.bridge;
     const processId = await this.#target?.findProcessId();
