@@ -76,7 +76,9 @@ export default {
     // What has emptied itself may have been sent already.
     const isRewritten = rewrittenFields().some(([field]) => shownTextOf(field));
     const hits = (target: EventTarget | null) => !(isRewritten && sends(target)) && !Sight.latest?.hasOtherRow();
-    return { ...(await missesNext("release", hits)), changedBeside: Sight.latest?.changedBeside };
+    const watched = await missesNext("release", hits);
+    if (watched.isHeard === false && Sight.latest?.hasGoneAsChosen()) watched.isHeard = true;
+    return { ...watched, changedBeside: Sight.latest?.changedBeside };
   },
 
   pointOfFilled() {
