@@ -1367,6 +1367,15 @@ test("a click that a message comes before is told as such, and isn't made once t
   expect(await evaluate("did")).toEqual(["saved"]);
 });
 
+test("a message that comes of a click in a frame is told as such", async () => {
+  const { ask } = await onForm(
+    `<iframe srcdoc="<body style='height: 99px' onclick='alert(&quot;Paid&quot;)'>Pay"></iframe>`,
+  );
+  await ask("browser_screenshot");
+  await expect(ask("browser_click_by_coordinates", { x: 50, y: 50 })).rejects.toThrow(/Paid.*don't repeat it/);
+  await ask("browser_snapshot");
+});
+
 test("a press of which the page gets no click, as it draws the button anew, is told as one", async () => {
   const { ask, evaluate } = await onForm(
     `<p><button onclick="did.push('refunded')">Refund</button></p><script>

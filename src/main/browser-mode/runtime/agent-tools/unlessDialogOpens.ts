@@ -1,4 +1,3 @@
-import { setImmediate as untilHandled } from "node:timers/promises";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { Act } from "../devtools/pages/inputEvents.ts";
@@ -41,8 +40,6 @@ export async function unlessDialogOpens<Result>(
   try {
     const first = await Promise.race([opened, Promise.resolve(work()).then((result) => ({ result }))]);
     if ("result" in first) return first.result;
-    // What the page told before the dialog has come with it.
-    await untilHandled();
     throw failure(first.dialog, act);
   } finally {
     stopListening();

@@ -25,7 +25,7 @@ const OPENS_BEHIND = process.platform === "darwin" ? 4 : 2;
 
 /** Something that the agent does in a page. A dialog may come before it. */
 export interface Act {
-  /** The page has got it. While a dialog is open, nobody can ask. */
+  /** All of it is on its way to the page, which gets it even if a dialog comes first. Frames don't tell what they get. */
   isDone?: boolean;
   /** By a dialog. What is still to be sent would otherwise reach the page once that is closed. */
   isHeldUp?: boolean;
@@ -91,17 +91,10 @@ async function guard(
 ) {
   const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
   // It fails when the input has taken the page away.
-  const watched = evaluate(pageActionScript(action)).then(
-    (answer) => {
-      const input = readRecord(WatchedInputAnswer, answer);
-      if (input?.isHeard) act.isDone = true;
-      return input;
-    },
-    () => undefined,
-  );
+  const watched = evaluate(pageActionScript(action)).catch(() => {});
   const end = async () => {
     await evaluate(pageActionScript("endGuard")).catch(() => {});
-    return (await watched) ?? { hasMissed: false };
+    return readRecord(WatchedInputAnswer, await watched) ?? { hasMissed: false };
   };
   try {
     // Scripts run in order, but input may overtake them.
@@ -131,6 +124,7 @@ async function pressAndRelease(
   const { rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten: [], x: press.x, y: press.y };
   const released = await guarded;
   const { isHeldUp } = act;
+  act.isDone ||= !isHeldUp;
   if (!isHeldUp) await send("mouseReleased", { ...place, modifiers });
   const { hasMissed, changedBeside, isHeard } = (await released?.()) ?? {};
   if (hasMissed || isHeldUp) {
@@ -216,6 +210,7 @@ export function typeInto(
     if (submit) {
       // A field for codes may have passed the focus on by itself, to whatever comes next.
       const missed = await guard(connection, sessionId, "missesNextEnter", act);
+      act.isDone = true;
       await pressEnter(connection, sessionId);
       entered = await missed();
       if (!entered.hasMissed)

@@ -30,7 +30,6 @@ export function missesNext(
       if (!event.isTrusted) return;
       if (event.type === EVENTS[kind][0]) hasMissed = !hits(event.target);
       if (!hasMissed) {
-        // The answer is on its way before the page's own listeners can open a dialog.
         isHeard = GOALS.includes(event.type);
         if (isHeard || kind === "press") end();
         return;
