@@ -1362,6 +1362,56 @@ test("the agent goes on behind what only tells something, and in a page that isn
   expect(await ask("browser_get_text")).toContain("/next");
 });
 
+test("a click that a message comes before is told as such, and isn't made once that is closed", async () => {
+  const { ask, evaluate } = await onForm(
+    `<input onchange="alert('No price')"> <button onclick="did.push('saved')">Save</button><script>did = []</script>`,
+  );
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "12" });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow(/No price.*look before you repeat it/);
+  await ask("browser_snapshot");
+  await pause(300);
+  expect(await evaluate("did")).toEqual([]);
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["saved"]);
+});
+
+test("a message that comes of a click in a frame is told as such", async () => {
+  const { ask } = await onForm(
+    `<iframe srcdoc="<body style='height: 99px' onclick='alert(&quot;Paid&quot;)'>Pay"></iframe>`,
+  );
+  await ask("browser_screenshot");
+  await expect(ask("browser_click_by_coordinates", { x: 50, y: 50 })).rejects.toThrow(/Paid.*don't repeat it/);
+  await ask("browser_snapshot");
+});
+
+test("a press of which the page gets no click, as it draws the button anew, is told as one", async () => {
+  const { ask, evaluate } = await onForm(
+    `<p><button onclick="did.push('refunded')">Refund</button></p><script>
+       did = [];
+       onmousedown = () => { onmousedown = null; document.querySelector("p").append(document.querySelector("button")); };
+     </script>`,
+  );
+  await ask("browser_snapshot");
+  expect(await ask("browser_click", { elementIndex: 0 })).toEqual({ note: expect.stringContaining("no click") });
+  expect(await evaluate("did")).toEqual([]);
+  expect(await ask("browser_click", { elementIndex: 0 })).toBeUndefined();
+  expect(await evaluate("did")).toEqual(["refunded"]);
+});
+
+test.each(["mousedown", "pointerup"])(
+  "a choice that a list takes by %s, and then goes, is told as done",
+  async (event) => {
+    const { ask, evaluate } = await onForm(`<div><p role="option">Shipped</p></div><script>
+    did = [];
+    document.querySelector("p").on${event} = ({ target }) => { did.push("shipped"); target.parentElement.remove(); };
+  </script>`);
+    await ask("browser_snapshot");
+    expect(await ask("browser_click", { elementIndex: 0 })).toBeUndefined();
+    expect(await evaluate("did")).toEqual(["shipped"]);
+  },
+);
+
 test("a tab that waits for a message in one that it has opened tells which that is", async () => {
   await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
   sites.serve("https://shop.test/label", `<title>Label</title><script>setTimeout(alert, 300, "No paper")</script>`);

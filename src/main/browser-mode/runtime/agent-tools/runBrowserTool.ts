@@ -5,6 +5,7 @@ import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import type { Act } from "../devtools/pages/inputEvents.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint, type SeenThing } from "../devtools/pages/pageScriptTerms.ts";
 import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
@@ -87,7 +88,7 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   }
 }
 
-type PageWork = (pageId: string, scope: ToolScope) => unknown;
+type PageWork = (pageId: string, scope: ToolScope, act: Act) => unknown;
 interface PageUse {
   choosePage?(scope: ToolScope): string;
   /** It can bring the window to the front. */
@@ -113,15 +114,17 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     // Where the page is, it knows at any time.
     const asksPlace = scope.params.flag("isLook");
     // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
-    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope), { isAct: false });
+    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     // The work itself tells of a dialog: nothing has been done yet.
-    else if (!asksPlace)
-      await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId), { isAct: false }).catch(() => {});
+    else if (!asksPlace) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
     const isAct = fetchesWithin !== undefined && !asksPlace;
-    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope), { isAct, isQuiet: asksPlace });
-    const act = () => (presses ? browser.press(use) : use());
-    const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, act) : act());
+    // Only of a press it is known when the page has got it.
+    const act: Act = { isDone: !presses };
+    const outcome = { act: isAct ? act : undefined, isQuiet: asksPlace };
+    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
+    const run = () => (presses ? browser.press(use) : use());
+    const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
@@ -135,10 +138,10 @@ const PRESSES = { presses: true, fetchesWithin: 350 };
 const TYPES = { presses: true, fetchesWithin: 700 };
 
 /** A click on what takes a file would open the system's dialog in front of the person. */
-function clicking(work: (pageId: string, scope: ToolScope) => Promise<unknown>): ToolWork {
-  return onPage(async (pageId, scope) => {
+function clicking(work: (...use: Parameters<PageWork>) => Promise<unknown>): ToolWork {
+  return onPage(async (pageId, scope, act) => {
     const dialogs = await scope.browser.dialogs.watch(pageId);
-    return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope)));
+    return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act)));
   }, PRESSES);
 }
 
@@ -150,11 +153,11 @@ const TOOLS: Record<string, ToolWork> = {
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await browser.keepInPlace(() => dialogs.dismiss());
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
-    await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId), { isAct: false });
+    await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
     const isInUse = () => params.flag("sparesTypedText") && browser.holdsTypedText(pageId);
-    if (await unlessDialogOpens(dialogs, isInUse, { isAct: false })) return pages.openInNewTab(url, true);
-    const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url), { isAct: true });
+    if (await unlessDialogOpens(dialogs, isInUse)) return pages.openInNewTab(url, true);
+    const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url), { act: { isDone: true } });
     if (reached === "download") return { isDownload: true };
     browser.watch(pageId);
     return undefined;
@@ -169,18 +172,19 @@ const TOOLS: Record<string, ToolWork> = {
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
     async (pageId, { browser }) => (await browser.snapshot(pageId)).elements,
   ),
-  [BROWSER_TOOLS.CLICK]: clicking((pageId, { browser, params }) =>
-    browser.click(pageId, params.requiredNumber("elementIndex"), params.mouseButton(), params.number("clickCount")),
-  ),
-  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking((pageId, { browser, params }) => {
-    const { x, y, seenUrl } = seenPoint(params);
-    return browser.clickByCoordinates(pageId, x, y, seenUrl);
+  [BROWSER_TOOLS.CLICK]: clicking((pageId, { browser, params }, act) => {
+    const [index, clicks] = [params.requiredNumber("elementIndex"), params.number("clickCount")];
+    return browser.click(pageId, index, params.mouseButton(), clicks, act);
   }),
-  [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, rule, params }) => {
+  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking((pageId, { browser, params }, act) => {
+    const { x, y, seenUrl } = seenPoint(params);
+    return browser.clickByCoordinates(pageId, x, y, seenUrl, act);
+  }),
+  [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, rule, params }, act) => {
     const [index, text] = [params.requiredNumber("elementIndex"), params.requiredString("text")];
     // Since the last look, whoever has opened this tab may have led it elsewhere.
     const guarded = (script: string) => rule.guarded(script, params.string("seenUrl"));
-    return browser.type(pageId, index, text, params.flag("submit"), guarded);
+    return browser.type(pageId, index, text, params.flag("submit"), guarded, act);
   }, TYPES),
   [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
     const elementIndex = params.number("elementIndex");

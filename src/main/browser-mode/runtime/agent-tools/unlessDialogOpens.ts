@@ -1,5 +1,6 @@
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
+import type { Act } from "../devtools/pages/inputEvents.ts";
 import type { DialogWatch, PageDialog, PageDialogs } from "../devtools/pages/PageDialogs.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 
@@ -13,7 +14,7 @@ const WAYS_ON: Record<string, string> = {
 
 interface Work {
   /** Only an act can have led to a dialog; any other work comes before one, or only looks. */
-  isAct: boolean;
+  act?: Act;
   /** The agent may not hear of its failure. */
   isQuiet?: boolean;
 }
@@ -22,19 +23,24 @@ interface Work {
 export async function unlessDialogOpens<Result>(
   watch: DialogWatch,
   work: () => Result,
-  { isAct, isQuiet = false }: Work,
+  { act, isQuiet = false }: Work = {},
 ): Promise<Awaited<Result>> {
-  const failure = (dialog: PageDialog, isOutcome: boolean) => {
+  const failure = (dialog: PageDialog, cause?: Act) => {
     dialog.isTold ||= !isQuiet;
-    return isOutcome ? failureOf(dialog) : failureBefore(dialog);
+    return cause ? failureOf(dialog, cause) : failureBefore(dialog);
   };
-  if (watch.open) throw failure(watch.open, false);
+  if (watch.open) throw failure(watch.open);
   let stopListening = () => {};
-  const opened = new Promise<never>((_resolve, reject) => {
-    stopListening = watch.openings.add((dialog) => reject(failure(dialog, isAct)));
+  const opened = new Promise<{ dialog: PageDialog }>((resolve) => {
+    stopListening = watch.openings.add((dialog) => {
+      if (act) act.isHeldUp = true;
+      resolve({ dialog });
+    });
   });
   try {
-    return await Promise.race([work(), opened]);
+    const first = await Promise.race([opened, Promise.resolve(work()).then((result) => ({ result }))]);
+    if ("result" in first) return first.result;
+    throw failure(first.dialog, act);
   } finally {
     stopListening();
   }
@@ -60,12 +66,15 @@ function failureBefore(dialog: PageDialog): BrowserToolError {
   );
 }
 
-function failureOf(dialog: PageDialog): BrowserToolError {
+function failureOf(dialog: PageDialog, { isDone }: Act): BrowserToolError {
   if (dialog.type === "file")
     return new BrowserToolError("FILE_NEEDED", "this takes a file, which only the user can choose");
   const opened = `the page opened ${describe(dialog)}`;
   // Tried again, it would happen twice.
-  const done = dialog.type === "beforeunload" ? "" : ". What led to it has been done, so don't repeat it";
+  const advice = isDone
+    ? "What led to it has been done, so don't repeat it"
+    : "It may have come before this was done, so look before you repeat it";
+  const done = dialog.type === "beforeunload" ? "" : `. ${advice}`;
   return new BrowserToolError("TOOL_RUNTIME_ERROR", `${opened}${done}. ${wayOn(dialog)}`);
 }
 

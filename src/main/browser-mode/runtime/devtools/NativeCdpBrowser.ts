@@ -15,6 +15,7 @@ import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
 import {
+  type Act,
   fileNeeded,
   type InputNews,
   type MouseButton,
@@ -271,6 +272,7 @@ export class NativeCdpBrowser {
     elementIndex: number,
     button: MouseButton = "left",
     clickCount = 1,
+    act: Act = {},
   ): Promise<InputNews | undefined> {
     const point = await this.elementPoint(pageId, elementIndex);
     return sendClicksAtAim(this.connection, pageId, {
@@ -278,6 +280,7 @@ export class NativeCdpBrowser {
       aim: { name: `elementIndex ${elementIndex}`, seenIn: "snapshot" },
       button,
       clicks: clickCount,
+      act,
     });
   }
 
@@ -290,10 +293,16 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string): Promise<InputNews | undefined> {
+  async clickByCoordinates(
+    pageId: string,
+    x: number,
+    y: number,
+    seenUrl?: string,
+    act: Act = {},
+  ): Promise<InputNews | undefined> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
     const aim = { name: `what lay at ${x}, ${y}`, seenIn: "picture" };
-    return sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1 });
+    return sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1, act });
   }
 
   /** Replaces what the field holds. Fails when it then holds another text. `guarded` adds what else could refuse it. */
@@ -303,8 +312,9 @@ export class NativeCdpBrowser {
     text: string,
     submit = false,
     guarded = (script: string) => script,
+    act: Act = {},
   ): Promise<TypedText> {
-    return typeInto(this.connection, pageId, elementIndex, { text, submit, guarded });
+    return typeInto(this.connection, pageId, elementIndex, { text, submit, guarded, act });
   }
 
   /** With an index that element goes to the middle of the view, and the distances don't count. */

@@ -250,6 +250,11 @@ export class Sight {
     return hasMoved(this.last.wanted, reading) || this.hasGoneOn(reading);
   }
 
+  /** Many menus take the press or its release for the choice, and are gone before a click could come. */
+  hasGoneAsChosen(): boolean {
+    return this.last !== undefined && !sends(this.last.found.element) && !this.look(this.last.wanted);
+  }
+
   /** Whether what the agent has named no longer stands beside what was found. Notes what else has changed there by then. */
   hasGoneOn(reading?: PageReading): boolean {
     const now = this.last && this.beside ? this.look(this.last.wanted, reading) : undefined;

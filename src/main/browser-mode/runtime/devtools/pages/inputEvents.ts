@@ -18,23 +18,43 @@ export type MouseButton = "left" | "middle" | "right";
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
 const MAX_TOLD_LENGTH = 500;
+const NO_CLICK =
+  "no click was seen to follow the press, as when a page draws the button anew meanwhile; it may have acted all the same, so look before you repeat it";
 /** Command on a Mac, Control elsewhere: with it a link opens its new tab behind the one that the person is in. */
 const OPENS_BEHIND = process.platform === "darwin" ? 4 : 2;
+
+/** Something that the agent does in a page. A dialog may come before it. */
+export interface Act {
+  /** All of it is on its way to the page, which gets it even if a dialog comes first. Frames don't tell what they get. */
+  isDone?: boolean;
+  /** By a dialog. What is still to be sent would otherwise reach the page once that is closed. */
+  isHeldUp?: boolean;
+}
 
 /** Fails, with nothing clicked, when what was aimed at has left the point or changed by the time of the press. */
 export function sendClicksAtAim(
   connection: CdpConnection,
   pageId: string,
-  { aim, clicks, ...press }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number },
+  {
+    aim,
+    clicks,
+    act,
+    ...press
+  }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number; act: Act },
 ) {
   return withPageSession(connection, pageId, async (sessionId) => {
     const rewritten: RewrittenField[] = [];
     let changedBeside: string | undefined;
-    const missed = await guard(connection, sessionId, "missesNextPress");
-    for (let clickCount = 1; clickCount <= clicks; clickCount++) {
-      const news = await pressAndRelease(connection, sessionId, { ...press, clickCount });
+    let note: string | undefined;
+    const opensTab = pageActionScript("opensTabAt", press);
+    const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
+    const modifiers = isBehind === true ? OPENS_BEHIND : 0;
+    const missed = await guard(connection, sessionId, "missesNextPress", act);
+    for (let clickCount = 1; clickCount <= clicks && !act.isHeldUp; clickCount++) {
+      const news = await pressAndRelease(connection, sessionId, { ...press, clickCount, modifiers }, act);
       rewritten.push(...news.rewritten);
       changedBeside ??= news.changedBeside;
+      if (news.isHeard === false) note = NO_CLICK;
       if (!(await missed()).hasMissed) continue;
       const fields = rewritten.length > 0 ? `; what you filled in is now ${JSON.stringify(rewritten)}` : "";
       throw new CdpError(
@@ -43,8 +63,12 @@ export function sendClicksAtAim(
       );
     }
     rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
-    if (rewritten.length === 0 && !changedBeside) return undefined;
-    return { ...(rewritten.length > 0 && { rewritten }), ...(changedBeside && { changedBeside }) };
+    if (rewritten.length === 0 && !changedBeside && !note) return undefined;
+    return {
+      ...(note && { note }),
+      ...(rewritten.length > 0 && { rewritten }),
+      ...(changedBeside && { changedBeside }),
+    };
   });
 }
 
@@ -58,53 +82,57 @@ async function tellRewritten(
   return readRecord(RewrittenAnswer, answer) ?? [];
 }
 
-/** From when it resolves, the next input is watched. */
+/** From when it resolves, the next input is watched. Fails when a dialog has come before that. */
 async function guard(
   connection: CdpConnection,
   sessionId: string,
   action: "missesNextPress" | "missesNextRelease" | "missesNextEnter",
+  act: Act,
 ) {
   const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
   // It fails when the input has taken the page away.
   const watched = evaluate(pageActionScript(action)).catch(() => {});
-  // Scripts run in order, but input may overtake them.
-  await evaluate("0");
-  return async () => {
+  const end = async () => {
     await evaluate(pageActionScript("endGuard")).catch(() => {});
     return readRecord(WatchedInputAnswer, await watched) ?? { hasMissed: false };
   };
+  try {
+    // Scripts run in order, but input may overtake them.
+    await evaluate("0");
+    requireWay(act);
+    return end;
+  } catch (error) {
+    void end();
+    throw error;
+  }
 }
 
 async function pressAndRelease(
   connection: CdpConnection,
   sessionId: string,
-  press: Point & { button: MouseButton; clickCount: number },
+  { modifiers, ...press }: Point & { button: MouseButton; clickCount: number; modifiers: number },
+  act: Act,
 ) {
-  const opensTab = pageActionScript("opensTabAt", press);
-  const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
-  let place: Point = press;
-  let rewritten: RewrittenField[] = [];
-  let released: (() => Promise<WatchedInput>) | undefined;
-  for (const type of ["mousePressed", "mouseReleased"]) {
-    const modifiers = isBehind === true && type === "mouseReleased" ? OPENS_BEHIND : 0;
-    await sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...place, modifiers }, sessionId);
-    if (type === "mouseReleased") continue;
-    // Now the fields are left, and the page hasn't handled the click, which may send them. Both are sent at once, as the button
-    // may move while it is held.
-    const guarded = guard(connection, sessionId, "missesNextRelease").catch(() => undefined);
-    const expression = pageActionScript("tellPressed", press);
-    const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-    ({ rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten, ...place });
-    released = await guarded;
-  }
-  const { hasMissed, changedBeside } = (await released?.()) ?? {};
-  if (hasMissed) {
+  const send = (type: string, more?: CdpFields) =>
+    sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...more }, sessionId);
+  await send("mousePressed");
+  // Now the fields are left, and the page hasn't handled the click, which may send them. Both are sent at once, as the button
+  // may move while it is held.
+  const guarded = guard(connection, sessionId, "missesNextRelease", act).catch(() => undefined);
+  const tellPressed = pageActionScript("tellPressed", press);
+  const answer = await evaluateInSession(connection, sessionId, { expression: tellPressed }).catch(() => {});
+  const { rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten: [], x: press.x, y: press.y };
+  const released = await guarded;
+  const { isHeldUp } = act;
+  act.isDone ||= !isHeldUp;
+  if (!isHeldUp) await send("mouseReleased", { ...place, modifiers });
+  const { hasMissed, changedBeside, isHeard } = (await released?.()) ?? {};
+  if (hasMissed || isHeldUp) {
     // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
     // outside, so it comes over the field.
     const expression = pageActionScript("pointOfFilled");
     const field = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-    const release = { type: "mouseReleased", ...press, x: -1, y: -1, ...readRecord(PointAnswer, field) };
-    await sendInput(connection, "Input.dispatchMouseEvent", release, sessionId);
+    await send("mouseReleased", { x: -1, y: -1, ...readRecord(PointAnswer, field) });
     const changed = rewritten.some(({ value }) => value)
       ? `what you filled in to ${JSON.stringify(rewritten)}`
       : "what stands beside the button";
@@ -113,7 +141,11 @@ async function pressAndRelease(
       `the press has changed ${changed}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
     );
   }
-  return { rewritten, changedBeside };
+  return { rewritten, changedBeside, isHeard };
+}
+
+function requireWay({ isHeldUp }: Act): void {
+  if (isHeldUp) throw new CdpError("EVALUATE_FAILED", "a dialog has come before this");
 }
 
 /** The browser answers once the page has dealt with it, which may take longer than anybody waits. */
@@ -134,12 +166,12 @@ async function sendInput(
 export interface InputNews extends Pick<WatchedInput, "changedBeside"> {
   /** Fields that the agent has filled in before, with what they hold by now instead. */
   rewritten?: RewrittenField[];
+  note?: string;
 }
 
 export interface TypedText extends InputNews {
   /** What the field then holds, unless that is a secret. */
   value?: string;
-  note?: string;
   /** Why no Enter was pressed, though it was asked for. */
   notSubmitted?: string;
 }
@@ -149,7 +181,7 @@ export function typeInto(
   connection: CdpConnection,
   pageId: string,
   elementIndex: number,
-  { text, submit, guarded }: { text: string; submit: boolean; guarded(script: string): string },
+  { text, submit, guarded, act }: { text: string; submit: boolean; guarded(script: string): string; act: Act },
 ): Promise<TypedText> {
   return withPageSession(connection, pageId, async (sessionId) => {
     const evaluate = (expression: string) =>
@@ -158,6 +190,7 @@ export function typeInto(
       await evaluate(guarded(pageActionScript("prepareField", elementIndex, text, submit))),
     );
     if ("takesFile" in field) throw fileNeeded(elementIndex);
+    requireWay(act);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
       FieldContentAnswer,
@@ -171,11 +204,13 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
+    if (!submit) act.isDone = true;
     const rewritten = await tellRewritten(connection, sessionId);
     let entered: WatchedInput | undefined;
     if (submit) {
       // A field for codes may have passed the focus on by itself, to whatever comes next.
-      const missed = await guard(connection, sessionId, "missesNextEnter");
+      const missed = await guard(connection, sessionId, "missesNextEnter", act);
+      act.isDone = true;
       await pressEnter(connection, sessionId);
       entered = await missed();
       if (!entered.hasMissed)
