@@ -1385,33 +1385,6 @@ test("a message that comes of a click in a frame is told as such", async () => {
   await ask("browser_snapshot");
 });
 
-test("a press of which the page gets no click, as it draws the button anew, is told as one", async () => {
-  const { ask, evaluate } = await onForm(
-    `<p><button onclick="did.push('refunded')">Refund</button></p><script>
-       did = [];
-       onmousedown = () => { onmousedown = null; document.querySelector("p").append(document.querySelector("button")); };
-     </script>`,
-  );
-  await ask("browser_snapshot");
-  expect(await ask("browser_click", { elementIndex: 0 })).toEqual({ note: expect.stringContaining("no click") });
-  expect(await evaluate("did")).toEqual([]);
-  expect(await ask("browser_click", { elementIndex: 0 })).toBeUndefined();
-  expect(await evaluate("did")).toEqual(["refunded"]);
-});
-
-test.each(["mousedown", "pointerup"])(
-  "a choice that a list takes by %s, and then goes, is told as done",
-  async (event) => {
-    const { ask, evaluate } = await onForm(`<div><p role="option">Shipped</p></div><script>
-    did = [];
-    document.querySelector("p").on${event} = ({ target }) => { did.push("shipped"); target.parentElement.remove(); };
-  </script>`);
-    await ask("browser_snapshot");
-    expect(await ask("browser_click", { elementIndex: 0 })).toBeUndefined();
-    expect(await evaluate("did")).toEqual(["shipped"]);
-  },
-);
-
 test("a tab that waits for a message in one that it has opened tells which that is", async () => {
   await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
   sites.serve("https://shop.test/label", `<title>Label</title><script>setTimeout(alert, 300, "No paper")</script>`);

@@ -175,9 +175,9 @@ export class Sight {
     requirePage(this.url, "snapshot");
     const { element, place, row } = seen;
     const isAlone = row.place === WHOLE_PAGE;
-    // A text in a wrong field does harm only once a button is pressed.
+    // A text in a wrong field does harm only once a button is pressed. What is chosen, as a status, may be saved at once.
     const less = isAlone ? rowOf(element, place) : rowOf(row.part, row.place);
-    const wanted = { ...seen, row: isPress ? row : less };
+    const wanted = { ...seen, row: isPress || element.matches("select") ? row : less };
     const texts = isAlone ? this.page : this.rows;
     return this.recognise({ seen: wanted, texts, listed: row }, [`elementIndex ${index}`, "snapshot"], patienceMs);
   }
@@ -248,11 +248,6 @@ export class Sight {
     if (!this.last) return false;
     const reading = readPage();
     return hasMoved(this.last.wanted, reading) || this.hasGoneOn(reading);
-  }
-
-  /** Many menus take the press or its release for the choice, and are gone before a click could come. */
-  hasGoneAsChosen(): boolean {
-    return this.last !== undefined && !sends(this.last.found.element) && !this.look(this.last.wanted);
   }
 
   /** Whether what the agent has named no longer stands beside what was found. Notes what else has changed there by then. */

@@ -18,8 +18,6 @@ export type MouseButton = "left" | "middle" | "right";
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
 const MAX_TOLD_LENGTH = 500;
-const NO_CLICK =
-  "no click was seen to follow the press, as when a page draws the button anew meanwhile; it may have acted all the same, so look before you repeat it";
 /** Command on a Mac, Control elsewhere: with it a link opens its new tab behind the one that the person is in. */
 const OPENS_BEHIND = process.platform === "darwin" ? 4 : 2;
 
@@ -45,7 +43,6 @@ export function sendClicksAtAim(
   return withPageSession(connection, pageId, async (sessionId) => {
     const rewritten: RewrittenField[] = [];
     let changedBeside: string | undefined;
-    let note: string | undefined;
     const opensTab = pageActionScript("opensTabAt", press);
     const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
     const modifiers = isBehind === true ? OPENS_BEHIND : 0;
@@ -54,7 +51,6 @@ export function sendClicksAtAim(
       const news = await pressAndRelease(connection, sessionId, { ...press, clickCount, modifiers }, act);
       rewritten.push(...news.rewritten);
       changedBeside ??= news.changedBeside;
-      if (news.isHeard === false) note = NO_CLICK;
       if (!(await missed()).hasMissed) continue;
       const fields = rewritten.length > 0 ? `; what you filled in is now ${JSON.stringify(rewritten)}` : "";
       throw new CdpError(
@@ -63,12 +59,8 @@ export function sendClicksAtAim(
       );
     }
     rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
-    if (rewritten.length === 0 && !changedBeside && !note) return undefined;
-    return {
-      ...(note && { note }),
-      ...(rewritten.length > 0 && { rewritten }),
-      ...(changedBeside && { changedBeside }),
-    };
+    if (rewritten.length === 0 && !changedBeside) return undefined;
+    return { ...(rewritten.length > 0 && { rewritten }), ...(changedBeside && { changedBeside }) };
   });
 }
 
@@ -126,7 +118,7 @@ async function pressAndRelease(
   const { isHeldUp } = act;
   act.isDone ||= !isHeldUp;
   if (!isHeldUp) await send("mouseReleased", { ...place, modifiers });
-  const { hasMissed, changedBeside, isHeard } = (await released?.()) ?? {};
+  const { hasMissed, changedBeside } = (await released?.()) ?? {};
   if (hasMissed || isHeldUp) {
     // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
     // outside, so it comes over the field.
@@ -141,7 +133,7 @@ async function pressAndRelease(
       `the press has changed ${changed}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
     );
   }
-  return { rewritten, changedBeside, isHeard };
+  return { rewritten, changedBeside };
 }
 
 function requireWay({ isHeldUp }: Act): void {
@@ -166,12 +158,12 @@ async function sendInput(
 export interface InputNews extends Pick<WatchedInput, "changedBeside"> {
   /** Fields that the agent has filled in before, with what they hold by now instead. */
   rewritten?: RewrittenField[];
-  note?: string;
 }
 
 export interface TypedText extends InputNews {
   /** What the field then holds, unless that is a secret. */
   value?: string;
+  note?: string;
   /** Why no Enter was pressed, though it was asked for. */
   notSubmitted?: string;
 }

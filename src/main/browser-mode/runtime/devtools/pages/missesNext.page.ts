@@ -1,5 +1,3 @@
-import type { WatchedInput } from "./pageScriptTerms.ts";
-
 /** Below the time after which the main process gives up on a script. */
 export const PATIENCE_MS = 4000;
 const END = Symbol.for("korvane.endGuard");
@@ -10,30 +8,20 @@ const EVENTS = {
   key: ["keydown", "keypress", "keyup"],
 };
 const RELEASES = ["pointerup", "keyup"];
-/** What pages act on, as a rule. */
-const GOALS = ["click", "auxclick", "keydown"];
 
 /** The page may change between the aim and the input. What would land elsewhere is kept from the page, and told. */
-export function missesNext(
-  kind: keyof typeof EVENTS,
-  hits: (target: EventTarget | null) => boolean,
-): Promise<WatchedInput> {
+export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget | null) => boolean): Promise<boolean> {
   return new Promise((resolve) => {
     const guard = new AbortController();
     let hasMissed = false;
-    let isHeard: boolean | undefined;
     const end = () => {
       guard.abort();
-      resolve({ hasMissed, isHeard });
+      resolve(hasMissed);
     };
     const judge = (event: Event) => {
       if (!event.isTrusted) return;
       if (event.type === EVENTS[kind][0]) hasMissed = !hits(event.target);
-      if (!hasMissed) {
-        isHeard = GOALS.includes(event.type);
-        if (isHeard || kind === "press") end();
-        return;
-      }
+      if (!hasMissed) return end();
       event.preventDefault();
       event.stopImmediatePropagation();
       if (RELEASES.includes(event.type)) setTimeout(end);

@@ -65,7 +65,9 @@ export default {
 
   endGuard,
 
-  missesNextPress: () => missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
+  missesNextPress: async () => ({
+    hasMissed: await missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
+  }),
 
   tellPressed: (point) => ({
     ...(Sight.latest?.followed(point) ?? point),
@@ -76,9 +78,7 @@ export default {
     // What has emptied itself may have been sent already.
     const isRewritten = rewrittenFields().some(([field]) => shownTextOf(field));
     const hits = (target: EventTarget | null) => !(isRewritten && sends(target)) && !Sight.latest?.hasOtherRow();
-    const watched = await missesNext("release", hits);
-    if (watched.isHeard === false && Sight.latest?.hasGoneAsChosen()) watched.isHeard = true;
-    return { ...watched, changedBeside: Sight.latest?.changedBeside };
+    return { hasMissed: await missesNext("release", hits), changedBeside: Sight.latest?.changedBeside };
   },
 
   pointOfFilled() {
@@ -127,8 +127,8 @@ export default {
   async missesNextEnter() {
     const field = Sight.latest?.filled.at(-1);
     if (field) filledTexts().delete(field);
-    const watched = await missesNext("key", (target) => hasFocus(field, target) && !Sight.latest?.hasGoneOn());
-    return { ...watched, changedBeside: Sight.latest?.changedBeside };
+    const hasMissed = await missesNext("key", (target) => hasFocus(field, target) && !Sight.latest?.hasGoneOn());
+    return { hasMissed, changedBeside: Sight.latest?.changedBeside };
   },
 
   markCapturing(isCapturing, isWholePage) {

@@ -89,8 +89,6 @@ export interface FieldContent {
 
 export interface WatchedInput {
   hasMissed: boolean;
-  /** Whether the page got the click or key. Missing where it hears nothing of either, as within a frame. */
-  isHeard?: boolean;
   /** By then, since the agent has seen it, where it has told what it means by another text. */
   changedBeside?: string;
 }

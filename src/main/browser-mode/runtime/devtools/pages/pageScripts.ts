@@ -28,11 +28,7 @@ export const RewrittenAnswer = z.array(
 
 export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: RewrittenAnswer });
 
-export const WatchedInputAnswer = openRecord({
-  hasMissed: z.boolean(),
-  isHeard: z.boolean().optional(),
-  changedBeside: z.string().optional(),
-});
+export const WatchedInputAnswer = openRecord({ hasMissed: z.boolean(), changedBeside: z.string().optional() });
 
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
