@@ -10,14 +10,6 @@ import { BROWSER, DESKTOP_TOOLS, installPackages, TEST_CLIENTS, TEST_DISPLAY } f
 
 const [only, ...filters] = process.argv.slice(2);
 
-/** Application tests that mostly wait, for a time limit to pass or a page to rest, and leave most of a core to the others. */
-const MOSTLY_WAITING = [
-  "src/main/browser-mode/runtime/agent-tools/runBrowserTool.app.test.ts",
-  "tests/agentComesBack.app.test.ts",
-  "tests/agentHost.app.test.ts",
-  "tests/watchdogs.app.test.ts",
-];
-
 /** @type {Record<string, () => Promise<Count[]>>} */
 const stages = {
   check: async () => {
@@ -30,15 +22,9 @@ const stages = {
     return counts;
   },
   unit: async () => [await runTests("--project=node*", "--project=dom*")],
-  app: () => {
+  app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
-    const workers = `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`;
-    if (only) return Promise.all([runTests("--project=app", workers)]);
-    const others = MOSTLY_WAITING.map((file) => `--exclude=${file}`);
-    return Promise.all([
-      runTests("--project=app", workers, ...others),
-      runTests("--project=app", "--maxWorkers=1", ...MOSTLY_WAITING),
-    ]);
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
   },
 };
 
