@@ -667,6 +667,18 @@ test("rows that the agent's own clicks change need no new look", async () => {
   expect(await evaluate("did")).toBe(3);
 });
 
+test("a choice that saves at once isn't made for the next order", async () => {
+  const { ask, evaluate } = await onForm(`<h1 id="order">Order 17</h1><script>did = []</script>
+    <select onchange="did.push(order.textContent)"><option>Open<option>Cancelled</select>`);
+  await ask("browser_snapshot");
+  await evaluate("order.textContent = 'Order 18'");
+  const cancel = () => ask("browser_type", { elementIndex: 0, text: "Cancelled" });
+  await expect(cancel()).rejects.toThrow('"Order 17" is now "Order 18"');
+  await ask("browser_snapshot");
+  await cancel();
+  expect(await evaluate("did")).toEqual(["Order 18"]);
+});
+
 test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
   const { ask, evaluate } = await onForm(`<p id="count">Open</p><h1 id="day">Monday</h1><table>${["Mia", "Tom", "Ada"]
     .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
