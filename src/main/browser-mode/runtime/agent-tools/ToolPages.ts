@@ -59,7 +59,7 @@ export class ToolPages {
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
     const { browser } = this.parts;
-    browser.hasAgentActed = true;
+    browser.noteAgent();
     return browser.requests.follow(pageId, 0, () => browser.navigate(pageId, url));
   }
 

@@ -692,33 +692,27 @@ test("a few things in a list are ticked after one look, though the page counts t
   expect(await evaluate("ticked().map((row) => row.textContent)")).toEqual(["Mia", "Ada"]);
 });
 
-test("how many are left above a list is told when it has changed, and seen by what the model writes after that", async () => {
+test("how many are left above a list may as well be the next order, and holds up the others until a new look", async () => {
   const { ask, evaluate } = await onForm(`<p id="count">4 open</p><input id="amount" value="10.00">
     <ul>${["Mug", "Cup", "Lamp", "Vase"].map((it) => `<li>${it} <button onclick="ship('${it}')">Ship</button></li>`).join("")}</ul>
     <script>did = []; const ship = (it) => (did.push(it), (count.textContent = 4 - did.length + " open"))</script>`);
   await ask("browser_snapshot");
-  const press = (elementIndex: number, beside: string, step: number) =>
-    ask("browser_click", { elementIndex, beside, step });
-  await press(1, "Mug", 1);
-  for (const [elementIndex, beside] of [
-    [2, "Cup"],
-    [3, "Lamp"],
-  ] as const) {
-    await expect(press(elementIndex, beside, 2)).rejects.toThrow(
-      '"4 open" is now "3 open", and nothing was done; if it is still what you mean, call it again',
+  const press = (elementIndex: number, beside: string) => ask("browser_click", { elementIndex, beside });
+  await press(1, "Mug");
+  // Also for a model that insists.
+  for (const _ of [1, 2]) {
+    await expect(press(2, "Cup")).rejects.toThrow(
+      '"4 open" is now "3 open", and nothing was done; take a new snapshot',
     );
   }
-  await press(2, "Cup", 3);
-  await press(3, "Lamp", 3);
-  await evaluate(`count.textContent = "Order 18"`);
-  await expect(press(4, "Vase", 4)).rejects.toThrow('"4 open" is now "Order 18"');
+  await ask("browser_snapshot");
+  await press(2, "Cup");
+  await ask("browser_snapshot");
   await evaluate(`amount.value = "89.00"`);
-  await expect(press(4, "Vase", 5)).rejects.toThrow(
-    '"10.00" is now "89.00", and nothing was done; take a new snapshot',
-  );
+  await expect(press(4, "Vase")).rejects.toThrow('"10.00" is now "89.00", and nothing was done; take a new snapshot');
   await evaluate(`document.querySelector("li:last-child").firstChild.data = "Sofa"`);
-  await expect(press(4, "Vase", 5)).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
-  expect(await evaluate("did")).toEqual(["Mug", "Cup", "Lamp"]);
+  await expect(press(4, "Vase")).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
+  expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
 });
 
 test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
@@ -751,7 +745,9 @@ test("what goes on elsewhere holds up no link or tab, and a button only until th
   // What the agent has named stands beside any order.
   for (const order of [17, 18]) {
     await evaluate(`order.textContent = "Order ${order + 1}"`);
-    await expect(press(2)).rejects.toThrow(`"Order ${order}" is now "Order ${order + 1}"`);
+    for (const _ of [1, 2]) {
+      await expect(press(2)).rejects.toThrow(`"Order ${order}" is now "Order ${order + 1}"`);
+    }
     await ask("browser_snapshot");
   }
   expect(await evaluate("did")).toEqual(["Prices", "All", "Refund"]);

@@ -92,8 +92,7 @@ export class NativeCdpBrowser {
   readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
-  /** What a page opens by itself from then on may be the agent's doing. */
-  hasAgentActed = false;
+  private hasAgentActed = false;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -166,9 +165,14 @@ export class NativeCdpBrowser {
     return this.options.keepInPlace?.(this.settle, work) ?? work();
   }
 
+  /** What a page opens by itself from then on may be the agent's doing. */
+  noteAgent(): void {
+    this.hasAgentActed = true;
+  }
+
   /** The page may open something a moment later. */
   press<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.hasAgentActed = true;
+    this.noteAgent();
     return this.keepInPlace(work);
   }
 

@@ -115,10 +115,11 @@ export class Sight {
   beside = "";
   /** By anybody, since this look. The same dialog may then be open for something else. */
   private wasClicked = false;
-  /** The kinds of texts that refusals have told to change here, each with the step in which one did so first. */
-  private readonly heard = new Map<string, number>();
-  /** The same for what goes on elsewhere, which is no news after a new look. */
-  private readonly heardElsewhere: Map<string, number> = Sight.latest?.heardElsewhere ?? new Map();
+  /**
+   * The kinds of texts that refusals have told to go on elsewhere on the page, each with the step in which one did so first.
+   * They are no news after a new look either.
+   */
+  private readonly heard: Map<string, number> = Sight.latest?.heard ?? new Map();
 
   static get latest(): Sight | undefined {
     return Reflect.get(document, KEY);
@@ -334,8 +335,10 @@ export class Sight {
       if (isOther || isUntold || news.some(stands)) {
         const told = oneOfEachKind(news);
         const change = tellChange(wanted.seen, { ...found, changes: told });
-        const canGoOn = !isOther && !found.hasShifted && told.length <= MOST_TOLD && news.every(isMereText);
-        for (const it of canGoOn ? told : []) this.hear(it, found);
+        const areElsewhere = news.every((change) => this.isElsewhere(change, found));
+        const canGoOn = !isOther && areElsewhere && told.length <= MOST_TOLD;
+        for (const kind of canGoOn ? told.flatMap(kindsIn) : [])
+          this.heard.set(kind, this.heard.get(kind) ?? this.step);
         throw refusal(
           `${name} ${change}, and nothing was done; ${canGoOn ? NAME_IT : ""}take a new ${isUntold ? "snapshot" : view}`,
         );
@@ -343,14 +346,9 @@ export class Sight {
     }
   }
 
-  private hear(change: Change, found: Found): void {
-    const heard = this.heardOf(change, found);
-    for (const kind of kindsIn(change)) heard.set(kind, heard.get(kind) ?? this.step);
-  }
-
-  private heardOf({ place }: Change, { elsewhere }: Found): Map<string, number> {
-    // A click may have brought the next order, and not only its number in a section of its own.
-    return elsewhere.has(place) && !this.wasClicked ? this.heardElsewhere : this.heard;
+  /** A click may have brought the next order, and not only its number in a section of its own. */
+  private isElsewhere(change: Change, { elsewhere, hasShifted }: Found): boolean {
+    return elsewhere.has(change.place) && isMereText(change) && !hasShifted && !this.wasClicked;
   }
 
   /** With what has changed around it. */
@@ -498,9 +496,8 @@ export class Sight {
     const { place, now } = change;
     if (found.element.matches(TICKS) && this.ticked.has(place) && this.ticked.get(place) === now) return true;
     // Once the agent has heard that such texts change, it says by which it tells what it means.
-    const heard = this.heardOf(change, found);
-    const hasHeard = kindsIn(change).every((kind) => (heard.get(kind) ?? this.step) !== this.step);
-    if (this.beside && hasHeard && !found.hasShifted && isMereText(change)) return true;
+    const hasHeard = kindsIn(change).every((kind) => (this.heard.get(kind) ?? this.step) !== this.step);
+    if (this.beside && hasHeard && this.isElsewhere(change, found)) return true;
     const [told, watched] = [this.told.get(place), Watch.current.at(place)];
     if (!told || !watched) return false;
     const isEverNew = [...told.texts].filter(Boolean).length > MOST_TEXTS;

@@ -26,6 +26,8 @@ interface Part {
  * above counts, too: the heading of what is on screen may have been scrolled out.
  */
 export function readScreen(controls: Element[], reading: PageReading): string {
+  // A page that only begins has none.
+  if (!document.body) return "";
   const { texts, sources, spans } = reading;
   const indexes = new Map(controls.map((control, index) => [control, index]));
   const { columns, firsts } = tablesOf(reading);
