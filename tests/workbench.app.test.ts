@@ -6,6 +6,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, run } from "./chatInWindow.ts";
+import { MESSAGE_FIELD } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { logOut, openPage, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
@@ -93,6 +94,7 @@ test("the columns fit every width, and the user's arrangement is back in a wide 
   await page.drag(LAUNCHER, { x: launcher.x - 4, y: launcher.y + 204 });
   // The assistant stays whole, and the workspace gives way.
   await expectColumns(page, [60, 560, 0, 380, 0]);
+  await page.waitFor(`${MESSAGE_FIELD}:focus`);
   await expectPagesToFit(page);
 
   await page.resize(1600, HEIGHT);

@@ -1,5 +1,5 @@
 import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
-import { type FocusEvent, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Textarea } from "../../../ui-kit/controls/Textarea.tsx";
@@ -9,11 +9,13 @@ import { type DraftAnswer, isTooLong } from "./clarificationAnswers.ts";
 interface FreeTextAnswerProps {
   cardId: string;
   draft: DraftAnswer;
-  /** Without a text the field closes. */
   onChange(written: Pick<DraftAnswer, "freeText" | "isPasted">): void;
 }
 
-/** "Custom", and the field that it opens. */
+/**
+ * "Custom", and the field that it opens. Left empty, it stays open: if it closed, an option would come to lie where it was,
+ * and be chosen by whoever has copied the answer elsewhere and clicks back into the field.
+ */
 export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps) {
   const { t } = useTranslation("chat");
   // A field that is open because the user has paged back to it leaves the focus on the pager.
@@ -24,12 +26,6 @@ export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps)
   function open() {
     setOpenedHere(true);
     onChange({ freeText: "" });
-  }
-
-  function closeIfBlank({ relatedTarget }: FocusEvent) {
-    // Closing would move it away under the pointer, between press and release.
-    const isPressing = relatedTarget?.matches("button");
-    if (!isPressing && !draft.freeText?.trim()) onChange({ freeText: null });
   }
 
   if (draft.freeText === null) {
@@ -53,7 +49,6 @@ export function FreeTextAnswer({ cardId, draft, onChange }: FreeTextAnswerProps)
         aria-describedby={tooLong ? errorId : undefined}
         error={tooLong}
         onChange={({ target, nativeEvent }) => onChange({ freeText: target.value, isPasted: isPasted(nativeEvent) })}
-        onBlur={closeIfBlank}
       />
       {tooLong && (
         <p id={errorId} role="alert" className="mt-2 text-destructive text-xs">

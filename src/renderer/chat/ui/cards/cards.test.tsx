@@ -141,10 +141,10 @@ describe("questions", () => {
     expect(other).toBeChecked();
   });
 
-  test("an empty answer stays open while a button is pressed, which would move away", async () => {
+  test("an empty answer stays open while it is copied elsewhere, and no option comes to lie in its place", async () => {
     showWaiting(questions.slice(1));
     await click("Custom");
-    fireEvent.blur(screen.getByRole("textbox"), { relatedTarget: button(/^Next/) });
+    await userEvent.click(screen.getByRole("heading"));
     expect(screen.getByRole("textbox")).toBeVisible();
   });
 
