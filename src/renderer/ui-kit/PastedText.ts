@@ -2,7 +2,7 @@ import { Extension } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
-import { textWithCells } from "./textWithCells.ts";
+import { fillFirstRow, textWithCells } from "./textWithCells.ts";
 
 interface PastedTextOptions {
   /** What the editor can hold of a text. */
@@ -40,6 +40,10 @@ export const PastedText = Extension.create<PastedTextOptions>({
             drop(_view, event) {
               brought = event.dataTransfer;
             },
+          },
+          transformPastedHTML(html) {
+            const { body } = new DOMParser().parseFromString(html, "text/html");
+            return fillFirstRow(body) ? body.innerHTML : html;
           },
           transformPasted(slice, view) {
             const text = brought?.getData("text/plain").replace(/\r\n?/g, "\n");

@@ -1,4 +1,4 @@
-import { sumBy, uniq } from "es-toolkit";
+import { maxBy, sumBy, uniq } from "es-toolkit";
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 
 /** Stands for the line of a field's text: what was typed or filled in by a script isn't in the HTML. */
@@ -24,6 +24,7 @@ export function textWithCells(copied: string, html: string): string {
     bareCells[0].before(row);
     row.append(...bareCells);
   }
+  fillFirstRow(body);
   const rows = cellsByRow(body);
   if (text.split("\t").length > sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0))) return text;
 
@@ -50,6 +51,25 @@ export function textWithCells(copied: string, html: string): string {
     (field) => field.getAttribute("value") || field.getAttribute("placeholder") || field.textContent,
   );
   return known ?? readWith(() => LINE) ?? text;
+}
+
+/**
+ * Browsers copy a row from where the selection begins. Who drags from the first heading leaves out the tick or the empty
+ * corner before it, and each figure would stand under its neighbour's heading. True if the row lacked cells.
+ */
+export function fillFirstRow(body: Element): boolean {
+  const isWritten = ({ textContent }: Node) =>
+    textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
+  const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
+  const rows = [...cellsByRow(body)];
+  const [first, cells] = rows.findLast(([row]) => row.contains(start)) ?? [];
+  if (!first || !cells) return false;
+  const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
+  const table = rows.filter(([row]) => row.closest("table") === first.closest("table"));
+  const width = maxBy(table, ([, { length }]) => length)?.[1].length ?? 0;
+  const missing = width - (cells.length - 1 + colSpan);
+  for (let count = 0; count < missing; count++) first.prepend(document.createElement("td"));
+  return missing > 0;
 }
 
 /** Of a picture and its name, or a text between margins, a table only gives the places. */

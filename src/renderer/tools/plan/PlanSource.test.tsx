@@ -166,7 +166,13 @@ test.each([
     "Order #1\nMug\t5",
     "Order #1\n\n| | |\n| --- | --- |\n| Mug | 5 |",
   ],
-  // What a row lacks is at its end, beside merged cells and without.
+  // Dragged from the first heading, behind an empty corner.
+  [
+    "<table><tr><th>Paid<th>Refund<tr><td>Mug<td>9<td><tr><td>Cup<td><td>5</table>",
+    "Paid\tRefund\nMug\t9\t\nCup\t\t5",
+    "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
+  ],
+  // What another row lacks is at its end, beside merged cells and without.
   [
     "<table><tr><th>Item<th colspan=2>Paid<tr><td>Mug<td>9<td>EUR<tr><td>Sum<td colspan=2>9<tr><td>Tax<td>2</table>",
     "Item\tPaid\nMug\t9\tEUR\nSum\t9\nTax\t2",

@@ -21,13 +21,14 @@ export function planExtensions(): Extensions {
     Picture,
     PlainTable.configure({ resizable: true }),
     TableRow,
-    // Markdown has no other blocks in a cell: the orders in a mail's tables of tables would get lost. Nor are cells merged.
+    // Markdown has no other blocks in a cell: the orders in a mail's tables of tables would get lost. Nor are cells merged,
+    // or columns as wide as they were. Reading that from each cell's table takes half a minute for 5,000 rows.
     ...[TableHeader, TableCell].map((cell) =>
       cell.extend({
         content: "paragraph+",
         addAttributes() {
-          const single = { default: 1, parseHTML: () => 1 };
-          return { ...this.parent?.(), colspan: single, rowspan: single };
+          const always = (value: number | null) => ({ default: value, parseHTML: () => value });
+          return { ...this.parent?.(), colspan: always(1), rowspan: always(1), colwidth: always(null) };
         },
       }),
     ),
