@@ -229,7 +229,7 @@ export class NativeCdpBrowser {
     return requiredString(readRecords(anyFields, entries)[Number(currentIndex)]?.url, "Page.getNavigationHistory url");
   }
 
-  holdsTypedText(pageId: string): Promise<boolean> {
+  holdsTypedText(pageId: string): Promise<boolean | undefined> {
     return holdsTypedText(this.connection, pageId);
   }
 

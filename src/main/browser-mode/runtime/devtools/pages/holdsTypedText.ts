@@ -13,10 +13,10 @@ const FrameTree = openRecord({ frame: openRecord({ id: z.string() }), childFrame
 const CAN_UNDO = `document.queryCommandEnabled("undo")`;
 
 /**
- * Whether the person may have typed something there, or in a frame, that the browser could still take back. One that doesn't
- * answer, as behind a message, may hold it. One that has crashed doesn't.
+ * Whether the person has typed something there, or in a frame, that the browser could still take back. Undefined when a page
+ * doesn't answer, as behind a message. One that has crashed holds nothing.
  */
-export async function holdsTypedText(connection: CdpConnection, pageId: string): Promise<boolean> {
+export async function holdsTypedText(connection: CdpConnection, pageId: string): Promise<boolean | undefined> {
   const targets = readRecords(Target, await listTargets(connection));
   const withFrames = (id: string): string[] => [
     id,
@@ -25,7 +25,7 @@ export async function holdsTypedText(connection: CdpConnection, pageId: string):
   return isAnyTrue(withFrames(pageId).map((id) => isTypedInto(connection, id)));
 }
 
-function isTypedInto(connection: CdpConnection, targetId: string): Promise<boolean> {
+function isTypedInto(connection: CdpConnection, targetId: string): Promise<boolean | undefined> {
   return withBarePageSession(connection, targetId, async (sessionId) => {
     const ask = (expression: string, contextId?: unknown) =>
       evaluateInSession(connection, sessionId, { expression, contextId });
@@ -43,8 +43,10 @@ function isTypedInto(connection: CdpConnection, targetId: string): Promise<boole
 const framesBelow = (tree: unknown): string[] =>
   readRecords(FrameTree, fieldsOf(tree).childFrames).flatMap((child) => [child.frame.id, ...framesBelow(child)]);
 
-async function isAnyTrue(questions: Promise<unknown>[]): Promise<boolean> {
+async function isAnyTrue(questions: Promise<unknown>[]): Promise<boolean | undefined> {
   const isSilent = (error: unknown) => error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT";
-  const answers = await Promise.all(questions.map((question) => question.catch(isSilent)));
-  return answers.includes(true);
+  const ask = (question: Promise<unknown>) => question.catch((error) => (isSilent(error) ? undefined : false));
+  const answers = await Promise.all(questions.map(ask));
+  if (answers.includes(true)) return true;
+  return answers.includes(undefined) ? undefined : false;
 }
