@@ -99,7 +99,8 @@ export class ToolPages {
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
     const isInUse = () => browser.holdsTypedText(page.pageId);
-    if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user has typed text there, so it stays open");
+    if ((await unlessDialogOpens(dialogs, isInUse)) !== false)
+      refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }
@@ -137,6 +138,8 @@ export class ToolPages {
     const { browser, livePages, policeNewPage } = this.parts;
     const pageId = await browser.createPage("about:blank", { background: isBehind });
     if (!isBehind) livePages.choosePage(this.storeKey, pageId);
+    // A page may greet by a message.
+    await browser.dialogs.watch(pageId);
     await policeNewPage(pageId);
     return pageId;
   }

@@ -3,12 +3,18 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
 import { withPageSession } from "../devtools/targets/sessions.ts";
-import { type HeadlessBrowser, launchHeadlessBrowser } from "../devtools/testing/headlessBrowser.fixture.ts";
+import {
+  type HeadlessBrowser,
+  launchHeadlessBrowser,
+  openLoadedPage,
+} from "../devtools/testing/headlessBrowser.fixture.ts";
 import { type LocalSites, serveLocalSites } from "../devtools/testing/localSites.fixture.ts";
 
 const FORM = `<title>Form</title><body style="height: 3000px">Hello
   <form onsubmit="did.push(field.value); return false"><input id="field"></form>
   <button onclick="did.push('click')">Go</button><script>did = []</script>`;
+
+const FIELD = `<textarea style="height: 90px"></textarea>`;
 
 /** In a page with this, time passes ten times as fast. */
 const FAST_TIME = `<script>
@@ -1307,10 +1313,27 @@ test("an address opens beside what somebody has typed, and over anything else, a
   await evaluate(`void setTimeout(() => [alert("Not saved"), confirm("Send?")], 200)`);
   await pause(400);
   await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("Send?");
-  await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("has typed text there");
+  await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("may have typed text there");
   expect(await evaluate("document.body.innerText")).toContain("Ann, ");
   await expect.poll(() => ask("browser_get_text", {}, { ...DIRECT, pageId: opened })).toContain("/beside");
   await chromium.browser.closePage(opened);
+});
+
+test.each([
+  ["in another website's frame", `<iframe src="https://app.test/">`, ""],
+  ["before a message came that nobody has listened for", FIELD, "alert('Signed out')"],
+])("a tab isn't closed with what somebody has typed %s", async (_, html, next) => {
+  sites.serve("https://app.test/", FIELD);
+  const { ask } = await onForm();
+  const { browser } = chromium;
+  const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/note", html));
+  onTestFinished(() => browser.closePage(pageId));
+  await browser.clickByCoordinates(pageId, 50, 50);
+  const insert = (sessionId: string) => browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId);
+  await withPageSession(browser.connection, pageId, insert);
+  browser.evaluate(pageId, next).catch(() => {});
+  await pause(200);
+  await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("may have typed text there");
 });
 
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
@@ -1368,6 +1391,10 @@ test("the agent goes on behind what only tells something, and in a page that isn
   await pause(400);
   for (const message of messages) await expect(ask("browser_snapshot")).rejects.toThrow(message);
   expect(await ask("browser_get_text")).toContain("/next");
+
+  await ask("browser_new_tab", { url: sites.serve("https://shop.test/news", "<script>alert('New prices')</script>") });
+  await expect(ask("browser_snapshot")).rejects.toThrow("New prices");
+  await ask("browser_close_tab");
 });
 
 test("a click that a message comes before is told as such, and isn't made once that is closed", async () => {

@@ -54,7 +54,7 @@ export async function tellHoldUp(error: unknown, dialogs: PageDialogs, pageId = 
   const beside = isSilent ? await dialogs.openBeside(pageId).catch(() => undefined) : undefined;
   if (!beside) throw error;
   const reason = `This tab waits for another, ${JSON.stringify(beside.title)}, in which ${describe(beside.dialog)} is open`;
-  const way = "The user can answer that; closing that tab cancels it";
+  const way = "The user can answer that; closing that tab may cancel it, and a new tab isn't held up";
   throw new BrowserToolError("TOOL_RUNTIME_ERROR", `${errorMessage(error)}. ${reason}. ${way}`);
 }
 

@@ -147,15 +147,14 @@ describe("working a page", () => {
 
   test.each([
     ["a page that is wider than the window", "", "", ["Order 7", "Ship"]],
-    ["a box that scrolls in the page's place", "", "height: 95vh; overflow: auto", ["Order 7", "Ship"], "none"],
-    ["a table that scrolls within its box", "", "overflow: auto", ["Order 7", "Ship"]],
-    ["a row of cards that scrolls within its box", "", "overflow: auto", ["Order 7"], "none"],
+    ["a low panel that scrolls", "", "position: relative; overflow: auto", ["Order 7", "Ship"]],
+    ["a dialog that scrolls", "", "position: fixed; inset: 0; overflow: auto", ["Order 7", "Ship"]],
     ["a drawer beside the page", "", "position: fixed; inset: 0", ["Order 7"]],
     ["a page that cuts off what lies beside it", "overflow-x: hidden", "", ["Order 7"]],
-  ])("a snapshot has what can be reached to the side: %s", async (_, body, box, names, role = "row") => {
+  ])("a snapshot has what can be reached to the side: %s", async (_, body, box, names) => {
     const pageId = await open(`<!doctype html><body style="${body}">
-      <a href="#" style="position: absolute; left: -999px">Menu</a><div style="${box}">
-      <div role="${role}" style="width: 4000px"><a href="#">Order 7</a><button style="float: right">Ship</button></div></div>`);
+      <div style="${box}"><a href="#" style="position: absolute; left: -999px">Menu</a>
+      <div style="width: 4000px"><a href="#">Order 7</a><button style="float: right">Ship</button></div></div>`);
     const namesNow = async () => (await browser.snapshot(pageId)).elements.map(({ name }) => name);
     expect(await namesNow()).toEqual(names);
     expect((await browser.snapshot(pageId)).text).toContain(names.map((name, index) => `[${index} ${name}]`).join(" "));

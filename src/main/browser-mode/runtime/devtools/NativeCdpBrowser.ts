@@ -14,6 +14,7 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
+import { holdsTypedText } from "./pages/holdsTypedText.ts";
 import {
   type Act,
   fileNeeded,
@@ -228,10 +229,8 @@ export class NativeCdpBrowser {
     return requiredString(readRecords(anyFields, entries)[Number(currentIndex)]?.url, "Page.getNavigationHistory url");
   }
 
-  /** Whether somebody has typed something there that the browser could still take back. */
-  async holdsTypedText(pageId: string): Promise<boolean> {
-    // A page that can't tell, such as a crashed one, has nothing to keep.
-    return (await this.evaluate(pageId, pageActionScript("holdsTypedText")).catch(() => false)) === true;
+  holdsTypedText(pageId: string): Promise<boolean | undefined> {
+    return holdsTypedText(this.connection, pageId);
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */

@@ -12,21 +12,22 @@ export function scrollByScreen(direction: Direction): boolean {
   return scroller.scrollTop !== before;
 }
 
-export const liesBeside = ({ left, right }: DOMRect) => right <= 0 || left >= innerWidth;
+type Span = Pick<DOMRect, "left" | "right">;
 
-/**
- * By a click, which scrolls there: what lies on a page that is wider than the window, or in a wide table. Not a drawer, nor
- * the rest of a row of pictures.
- */
-export function canComeIn(element: Element | null, { left, right }: DOMRect): boolean {
+export const liesBeside = ({ left, right }: Span) => right <= 0 || left >= innerWidth;
+
+/** By a click, which scrolls there. Not a drawer that is closed, nor what is only for screen readers. */
+export function canComeIn(element: Element | null, { left, right }: Span): boolean {
   for (let box = element; box; box = box.parentElement) {
-    const { overflowX, position } = getComputedStyle(box);
-    if (position === "fixed") return false;
+    const { overflowX, position, direction } = getComputedStyle(box);
     const view = box.getBoundingClientRect();
-    if (overflowX === "visible" || (left < view.right && right > view.left)) continue;
-    // A box that fills most of the window is the page.
-    const isWide = view.height > innerHeight / 2 || element?.closest("tr, [role=row]");
-    return /auto|scroll/.test(overflowX) && Boolean(isWide);
+    if (overflowX !== "visible" && (left >= view.right || right <= view.left)) {
+      const isBeforeStart = direction === "ltr" && right <= view.left - box.scrollLeft;
+      if (!/auto|scroll/.test(overflowX) || isBeforeStart) return false;
+      // It comes to where the box is.
+      ({ left, right } = view);
+    }
+    if (position === "fixed") return !liesBeside({ left, right });
   }
   return right > -scrollX;
 }

@@ -8,12 +8,12 @@ interface Typing {
   isPressed?: boolean;
 }
 
-const canUndo = (page: Document | null) => page?.queryCommandEnabled("undo") ?? false;
+const canUndo = () => document.queryCommandEnabled("undo");
 
 /** To be called before the agent types something in this page, and after. */
 export function noteAgentTyping(isAgents: boolean): void {
   const known: Typing | undefined = Reflect.get(document, KEY);
-  const typing = known ?? { isAgents, isAllAgents: !canUndo(document) };
+  const typing = known ?? { isAgents, isAllAgents: !canUndo() };
   Object.assign(typing, { isAgents, isPressed: false });
   if (known) return;
   Reflect.set(document, KEY, typing);
@@ -34,6 +34,5 @@ export function isStillAgents(): boolean {
 /** Whether the person has typed something here that the browser could still take back. */
 export function personHasTyped(): boolean {
   const typing: Typing | undefined = Reflect.get(document, KEY);
-  const frames = [...document.querySelectorAll("iframe")].map((frame) => frame.contentDocument);
-  return (canUndo(document) && !typing?.isAllAgents) || frames.some(canUndo);
+  return canUndo() && !typing?.isAllAgents;
 }

@@ -1,0 +1,52 @@
+import { openRecord, z } from "@korvane/protocol";
+import type { CdpConnection } from "../connection/CdpConnection.ts";
+import { CdpError } from "../connection/CdpError.ts";
+import { fieldsOf, readRecords } from "../connection/cdpFields.ts";
+import { evaluateInSession } from "../connection/evaluateInSession.ts";
+import { withBarePageSession } from "../targets/sessions.ts";
+import { listTargets } from "../targets/targetInfo.ts";
+import { pageActionScript } from "./pageScripts.ts";
+
+/** A page, or a frame with a process of its own. */
+const Target = openRecord({ targetId: z.string(), parentId: z.string().optional() });
+const FrameTree = openRecord({ frame: openRecord({ id: z.string() }), childFrames: z.unknown().optional() });
+const CAN_UNDO = `document.queryCommandEnabled("undo")`;
+
+/**
+ * Whether the person has typed something there, or in a frame, that the browser could still take back. Undefined when a page
+ * doesn't answer, as behind a message. One that has crashed holds nothing.
+ */
+export async function holdsTypedText(connection: CdpConnection, pageId: string): Promise<boolean | undefined> {
+  const targets = readRecords(Target, await listTargets(connection));
+  const withFrames = (id: string): string[] => [
+    id,
+    ...targets.filter(({ parentId }) => parentId === id).flatMap(({ targetId }) => withFrames(targetId)),
+  ];
+  return isAnyTrue(withFrames(pageId).map((id) => isTypedInto(connection, id)));
+}
+
+function isTypedInto(connection: CdpConnection, targetId: string): Promise<boolean | undefined> {
+  return withBarePageSession(connection, targetId, async (sessionId) => {
+    const ask = (expression: string, contextId?: unknown) =>
+      evaluateInSession(connection, sessionId, { expression, contextId });
+    const askFrame = async (frameId: string) => {
+      const world = await connection.send("Page.createIsolatedWorld", { frameId }, sessionId);
+      return ask(CAN_UNDO, world.executionContextId);
+    };
+    // The browser itself answers this, and tells of a crash.
+    await connection.send("Inspector.enable", {}, sessionId);
+    const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId);
+    return isAnyTrue([ask(pageActionScript("holdsTypedText")), ...framesBelow(frameTree).map(askFrame)]);
+  });
+}
+
+const framesBelow = (tree: unknown): string[] =>
+  readRecords(FrameTree, fieldsOf(tree).childFrames).flatMap((child) => [child.frame.id, ...framesBelow(child)]);
+
+async function isAnyTrue(questions: Promise<unknown>[]): Promise<boolean | undefined> {
+  const isSilent = (error: unknown) => error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT";
+  const ask = (question: Promise<unknown>) => question.catch((error) => (isSilent(error) ? undefined : false));
+  const answers = await Promise.all(questions.map(ask));
+  if (answers.includes(true)) return true;
+  return answers.includes(undefined) ? undefined : false;
+}
