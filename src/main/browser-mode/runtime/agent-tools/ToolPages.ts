@@ -10,8 +10,8 @@ import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** It opens before it is shown. */
 const SHOWING_MS = 1000;
-/** After the agent's press. */
-const OPENS_WITHIN_MS = 3000;
+/** For so long after a press the browser lets a page open something. */
+const OPENS_WITHIN_MS = 5000;
 const IS_COVERED = `document.visibilityState === "hidden" ||
   new Promise((resolve) => addEventListener("visibilitychange", () => resolve(true), { once: true }))`;
 
@@ -109,17 +109,15 @@ export class ToolPages {
   /** A page can open another by itself, also a moment later, which then lies over the one that the person is in. */
   keepInFront<Result>(work: () => Promise<Result>): Promise<Result> {
     const { ownPageId, chosenPageId: before } = this;
-    if (ownPageId && !this.isInFront) {
-      const stop = this.parts.browser.onOpenedBy(ownPageId, (opened) => {
-        const inFront = this.chosenPageId === opened ? before : this.chosenPageId;
-        // Whoever has come to this tab meanwhile may have opened it.
-        if (!inFront || inFront === ownPageId) return;
-        // The person may also be in a window of its own.
-        void this.parts.browser.keepInPlace(() => this.uncover(inFront)).catch(() => {});
-      });
-      setTimeout(stop, OPENS_WITHIN_MS).unref();
-    }
-    return work();
+    if (!ownPageId || this.isInFront) return work();
+    const stop = this.parts.browser.onOpenedBy(ownPageId, (opened) => {
+      const inFront = this.chosenPageId === opened ? before : this.chosenPageId;
+      // Whoever has come to this tab meanwhile may have opened it.
+      if (!inFront || inFront === ownPageId) return;
+      // The person may also be in a window of its own.
+      void this.parts.browser.keepInPlace(() => this.uncover(inFront)).catch(() => {});
+    });
+    return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
   }
 
   /** Nothing covers it when the other has a window of its own, or opens behind. It may also close meanwhile. */
