@@ -24,7 +24,9 @@ const ORDERS = `<button onclick="did.push('download')">Download the orders</butt
       <li>Order B <button onclick="did.push('cancel')">Cancel</button></li></ul>
   <input placeholder="Price" oninput="setTimeout(() => (this.value = this.value.replace(/[^0-9]/g, '')))">
   <button onclick="file.click()">Upload</button><input id="file" type="file" hidden>
-  <button onclick="did.push('print'); print()">Print</button>`;
+  <button onclick="did.push('print'); print()">Print</button>
+  <button onclick="window.open('/label', '', 'width=300,height=300')">Label</button>
+  <button onclick="setTimeout(() => window.open('/receipt'), 1000)">Receipt</button>`;
 const LISTINGS = `<button onclick="did.push('delete')">Delete every listing</button><textarea></textarea>`;
 
 /** A model that makes the calls that the test gives it, in the store, and tells what came of each. */
@@ -115,6 +117,28 @@ test("the agent works the page and the element that it has seen, whatever the pe
   expect(await model.call("bm_type", { elementIndex: 3, text: "1250" })()).toContain('"value":"1250"');
   await model.call("bm_snapshot")();
   expect(await model.call("bm_click", { elementIndex: 4 })()).toMatch(/takes a file.*request_user_waiting/);
+
+  // Once the shop has opened a window, too, a tab that it opens late takes the keyboard from neither that nor the one before.
+  const openLateTab = async () => {
+    await model.call("bm_click", { elementIndex: 7 })();
+    return findPage(browser, "/receipt");
+  };
+  display.run("wmctrl", "-a", "- Chromium");
+  await model.call("bm_click", { elementIndex: 6 })();
+  const label = await findPage(browser, "/label");
+  const receipt = await openLateTab();
+  await expect.poll(() => listings.evaluate(isWithPerson)).toBe(true);
+  await browser.closePage(receipt.pageId);
+  const nameInFront = () => display.run("xdotool", "getactivewindow", "getwindowname");
+  const goToLabel = () => {
+    display.run("wmctrl", "-a", "Label");
+    return nameInFront();
+  };
+  await label.evaluate(() => document.querySelector("title")?.replaceChildren("Label"));
+  await expect.poll(goToLabel).toContain("Label");
+  const second = await openLateTab();
+  expect(nameInFront()).toContain("Label");
+  for (const { pageId } of [second, label]) await browser.closePage(pageId);
 
   const print = () => model.call("bm_click", { elementIndex: 5 })();
   expect(await print()).toMatch(/opened the print preview.*don't repeat it/);

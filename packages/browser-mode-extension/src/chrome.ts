@@ -17,7 +17,7 @@ interface ExtensionApi {
     };
   };
   tabs: {
-    query(filter: { active?: boolean; currentWindow?: boolean; lastFocusedWindow?: boolean }): Promise<Tab[]>;
+    query(filter: { active?: boolean; currentWindow?: boolean; windowId?: number }): Promise<Tab[]>;
     update(tabId: number, changes: { active: boolean }): Promise<unknown>;
     sendMessage(tabId: number, message: unknown, to?: { documentId?: string }): Promise<unknown>;
     onActivated: Event<[]>;
@@ -31,8 +31,8 @@ interface ExtensionApi {
     getTargets(): Promise<{ type: string; id: string; tabId?: number }[]>;
   };
   windows: {
-    getAll(): Promise<{ id: number }[]>;
-    getLastFocused(): Promise<{ focused: boolean }>;
+    getAll(): Promise<BrowserWindow[]>;
+    getLastFocused(): Promise<BrowserWindow>;
     remove(windowId: number): Promise<unknown>;
     update(windowId: number, changes: { focused: boolean }): Promise<unknown>;
     onFocusChanged: Event<[]>;
@@ -59,6 +59,12 @@ interface ExtensionApi {
 interface Event<Arguments extends unknown[]> {
   addListener(listener: (...args: Arguments) => unknown): void;
   removeListener(listener: (...args: Arguments) => unknown): void;
+}
+
+export interface BrowserWindow {
+  id: number;
+  /** Has the keyboard. */
+  focused: boolean;
 }
 
 export interface Tab {

@@ -1,6 +1,6 @@
 // The application knows a tab by its page id, which is the browser's own name for what can be debugged there. So it is
 // asked of the browser: nothing that a page says could make it pass for another.
-import { chrome, type Tab } from "./chrome.ts";
+import { type BrowserWindow, chrome, type Tab } from "./chrome.ts";
 
 export type KnownTab = Tab & { pageId: string };
 
@@ -21,7 +21,15 @@ export async function knownTabs(filter: Parameters<typeof chrome.tabs.query>[0] 
 
 /** The tab that the person chose last. */
 export async function activeTab(): Promise<KnownTab | undefined> {
-  return (await knownTabs({ active: true, lastFocusedWindow: true }))[0];
+  const window = await windowInUse();
+  return window && (await knownTabs({ active: true, windowId: window.id }))[0];
+}
+
+/** The one with the keyboard, else the last that had it. There is none once all have closed. */
+export async function windowInUse(): Promise<BrowserWindow | undefined> {
+  // For the browser, one that has only opened behind the person's has had it, too.
+  const last = await chrome.windows.getLastFocused().catch(() => undefined);
+  return [last, ...(await chrome.windows.getAll())].find((window) => window?.focused) ?? last;
 }
 
 async function pageIdsByTab(): Promise<Map<number | undefined, string>> {

@@ -1,6 +1,6 @@
 import { tellServer } from "../browserServer.ts";
 import { chrome } from "../chrome.ts";
-import { activeTab } from "../pageIds.ts";
+import { activeTab, windowInUse } from "../pageIds.ts";
 
 /** An unbroken time on one page. */
 interface Visit {
@@ -37,8 +37,7 @@ export async function reportActiveTime(): Promise<void> {
 async function attendedPageId(): Promise<string | undefined> {
   const [tab, window, presence] = await Promise.all([
     activeTab(),
-    // There is none once the last has closed.
-    chrome.windows.getLastFocused().catch(() => undefined),
+    windowInUse(),
     chrome.idle.queryState(IDLE_AFTER_SECONDS),
   ]);
   return window?.focused && presence === "active" ? tab?.pageId : undefined;
