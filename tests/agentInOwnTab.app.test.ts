@@ -123,19 +123,20 @@ test("the agent works the page and the element that it has seen, whatever the pe
     await model.call("bm_click", { elementIndex: 7 })();
     return findPage(browser, "/receipt");
   };
-  display.run("wmctrl", "-a", "- Chromium");
+  const nameInFront = () => display.run("xdotool", "getactivewindow", "getwindowname");
+  const goTo = (window: string) => {
+    display.run("wmctrl", "-a", window);
+    return nameInFront();
+  };
+  await expect.poll(() => goTo("- Chromium")).toContain("- Chromium");
   await model.call("bm_click", { elementIndex: 6 })();
   const label = await findPage(browser, "/label");
+  await expect.poll(label.text).toContain("stands in for");
   const receipt = await openLateTab();
   await expect.poll(() => listings.evaluate(isWithPerson)).toBe(true);
   await browser.closePage(receipt.pageId);
-  const nameInFront = () => display.run("xdotool", "getactivewindow", "getwindowname");
-  const goToLabel = () => {
-    display.run("wmctrl", "-a", "Label");
-    return nameInFront();
-  };
   await label.evaluate(() => document.querySelector("title")?.replaceChildren("Label"));
-  await expect.poll(goToLabel).toContain("Label");
+  await expect.poll(() => goTo("Label")).toContain("Label");
   const second = await openLateTab();
   expect(nameInFront()).toContain("Label");
   for (const { pageId } of [second, label]) await browser.closePage(pageId);
