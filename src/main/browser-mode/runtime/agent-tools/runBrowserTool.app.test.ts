@@ -723,8 +723,8 @@ test("how many are left above a list may as well be the next order, and holds up
 
 test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
   const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
-    <h1 id="order">Order 17</h1>Paid <button>Refund</button>
-    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li><li>Order 20</li></ul></aside><script>
+    <h1 id="order">Order 17</h1>Paid <button>Refund</button><section><h2>Summary</h2><p id="number">Order 17</p></section>
+    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li><li>Order 20</li><li>Order 9</li></ul></aside><script>
     did = [];
     lines = document.querySelectorAll("li");
     const goOn = (line) => (line.textContent = line.textContent.replace(/\\d+/, (it) => Number(it) + 1));
@@ -749,11 +749,9 @@ test("what goes on elsewhere holds up no link or tab, and a button only until th
   await expect(press(2)).rejects.toThrow("Mia, ");
   await ask("browser_snapshot");
   // What the agent has named stands beside any order.
-  for (const order of [17, 18]) {
-    await evaluate(`order.textContent = "Order ${order + 1}"`);
-    for (const _ of [1, 2]) {
-      await expect(press(2)).rejects.toThrow(`"Order ${order}" is now "Order ${order + 1}"`);
-    }
+  for (const place of ["order", "number"]) {
+    await evaluate(`${place}.textContent = "Order 18"`);
+    for (const _ of [1, 2]) await expect(press(2)).rejects.toThrow('"Order 17" is now "Order 18"');
     await ask("browser_snapshot");
   }
   expect(await evaluate("did")).toEqual(["Prices", "All", "Refund"]);

@@ -367,7 +367,7 @@ export class Sight {
     return { ...found, changes: [...found.changes, ...inRow.changes] };
   }
 
-  private compare(element: Element, around: Row, { seen, texts }: Wanted, reading: PageReading): Found {
+  private compare(element: Element, around: Row, { seen, texts, listed }: Wanted, reading: PageReading): Found {
     const { label, place } = seen;
     const control = controlOf(element);
     const own = control === element ? place : placeOf(control, reading);
@@ -415,12 +415,15 @@ export class Sight {
     if (label && labelOf(element) !== label)
       changes.push({ place: `${place}@label`, before: label, now: labelOf(element) });
     const hasShifted = changes.length > 0 && this.hasShifted(changes, texts, reading);
-    const elsewhere = this.elsewhereOf(element, changes, reading);
+    const elsewhere = this.elsewhereOf(element, changes, listed.rows, reading);
     return { element, name: labelOf(control), changes, reading, elsewhere, hasShifted };
   }
 
-  private elsewhereOf(element: Element, changes: Change[], { texts, sources }: PageReading): Set<string> {
-    const changed = new Set(changes.map(({ place }) => place));
+  private elsewhereOf(element: Element, changes: Change[], rows: Row["rows"], reading: PageReading): Set<string> {
+    if (changes.length === 0) return new Set();
+    const { texts, sources, spans } = reading;
+    const said = texts.map(([, text]) => withoutNumbers(text));
+    const changed = new Map(changes.map((change) => [change.place, change]));
     const lists = new Set(this.elements.map(({ row }) => row.rows));
     const parts = new Set([...lists].flatMap((rows) => rows.map(({ part }) => part)));
     const known = new Map<Element | null, boolean>();
@@ -431,11 +434,22 @@ export class Sight {
       known.set(part, isPart);
       return isPart;
     };
+    // A feed says the same with other numbers, too. An order's number stands alone on its side of the page.
+    const isOneOfSeveral = (change: Change, holder: Element) => {
+      const [, end] = endsOf(change);
+      const kind = withoutNumbers(end);
+      const side = [holder, ...ancestorsOf(holder)].findLast((it) => !it.contains(element)) ?? holder;
+      const { from, to } = spans.get(side) ?? { from: 0, to: 0 };
+      return said.slice(from, to).some((text, index) => text.endsWith(kind) && !texts[from + index]?.[1].endsWith(end));
+    };
     const found = texts.flatMap(([place], index) => {
-      const source = changed.has(place) ? sources[index] : undefined;
+      const [change, source] = [changed.get(place), sources[index]];
       const holder = source instanceof Text ? source.parentElement : source;
       // A heading may tell the order wherever it stands.
-      return holder && !holder.closest(HEADINGS) && isApart(holder) ? place : [];
+      if (!change || !holder || holder.closest(HEADINGS) || !isApart(holder)) return [];
+      // What a row is about stands in it or above all of them.
+      const isInOtherRow = rows.some(({ part }) => part.contains(holder));
+      return isInOtherRow || isOneOfSeveral(change, holder) ? place : [];
     });
     return new Set(found);
   }
@@ -511,18 +525,23 @@ export const sends = (pressed: EventTarget | null) => pressed instanceof Element
 const isMereText = ({ place }: Change) => !place.includes("@");
 
 /**
- * What stands there from the change on, whatever the numbers: "Mia, 36 min ago" goes on like all that is so many minutes
- * ago, and "Order 17" doesn't.
+ * What stands there from the change on: "Mia, 36 min ago" goes on like all that is so many minutes ago, and "Order 17"
+ * doesn't.
  */
-function kindsIn({ before = "", now = "" }: Change): string[] {
-  const [was = [], is = []] = [before, now].map((text) => text.split(/(\d+)/));
+function endsOf({ before = "", now = "" }: Change): [before: string, now: string] {
+  const [was, is] = [before.split(/(\d+)/), now.split(/(\d+)/)];
   const from = was.findIndex((piece, index) => piece !== is[index]);
-  return [was, is].map((pieces) => {
+  const endOf = (pieces: string[]) => {
     const rest = pieces.slice(from).join("");
     // A mere number says nothing without what stands before it.
-    return (/\p{L}/u.test(rest) ? rest : pieces.join("")).replace(/\d+/g, "0");
-  });
+    return /\p{L}/u.test(rest) ? rest : pieces.join("");
+  };
+  return [endOf(was), endOf(is)];
 }
+
+const withoutNumbers = (text: string) => text.replace(/\d+/g, "0");
+
+const kindsIn = (change: Change) => endsOf(change).map(withoutNumbers);
 
 /** Twenty clocks would hide the order that has changed with them. */
 const oneOfEachKind = (changes: Change[]) =>
