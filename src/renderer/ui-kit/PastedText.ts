@@ -4,6 +4,9 @@ import type { Node } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
 import { fillFirstRow, textWithCells } from "./textWithCells.ts";
 
+/** Written by the browser where a selection begins or ends between two cells or paragraphs. It is no line of the text. */
+const SELECTION_EDGE = '<br class="Apple-interchange-newline">';
+
 interface PastedTextOptions {
   /** What the editor can hold of a text. */
   heldOf(text: string): string;
@@ -43,7 +46,8 @@ export const PastedText = Extension.create<PastedTextOptions>({
           },
           transformPastedHTML(html) {
             const { body } = new DOMParser().parseFromString(html, "text/html");
-            return fillFirstRow(body) ? body.innerHTML : html;
+            const isFilled = fillFirstRow(body, brought?.getData("text/plain") ?? "");
+            return (isFilled ? body.innerHTML : html).replaceAll(SELECTION_EDGE, "");
           },
           transformPasted(slice, view) {
             const text = brought?.getData("text/plain").replace(/\r\n?/g, "\n");

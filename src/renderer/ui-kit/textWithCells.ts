@@ -24,7 +24,7 @@ export function textWithCells(copied: string, html: string): string {
     bareCells[0].before(row);
     row.append(...bareCells);
   }
-  fillFirstRow(body);
+  fillFirstRow(body, text);
   const rows = cellsByRow(body);
   if (text.split("\t").length > sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0))) return text;
 
@@ -55,9 +55,11 @@ export function textWithCells(copied: string, html: string): string {
 
 /**
  * Browsers copy a row from where the selection begins. Who drags from the first heading leaves out the tick or the empty
- * corner before it, and each figure would stand under its neighbour's heading. True if the row lacked cells.
+ * corner before it, and each figure would stand under its neighbour's heading. Where it began before the table, the text
+ * begins with a line break, and the row is whole. True if the row lacked cells.
  */
-export function fillFirstRow(body: Element): boolean {
+export function fillFirstRow(body: Element, text: string): boolean {
+  if (/^[\r\n]/.test(text)) return false;
   const isWritten = ({ textContent }: Node) =>
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();

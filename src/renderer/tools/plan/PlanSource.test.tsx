@@ -172,6 +172,18 @@ test.each([
     "Paid\tRefund\nMug\t9\t\nCup\t\t5",
     "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
   ],
+  // Dragged from the empty corner itself, which leaves only a mark.
+  [
+    '<table><tr><th><br class="Apple-interchange-newline">Paid<th>Refund<tr><td>Mug<td>9<td><tr><td>Cup<td><td>5</table>',
+    "\tPaid\tRefund\nMug\t9\t\nCup\t\t5",
+    "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
+  ],
+  // Dragged from beside the table, whose buttons have no heading.
+  [
+    "<table><tr><th>Paid<th>Refund<tr><td>9<td><td>Ship<tr><td><td>5<td>Ship</table>",
+    "\nPaid\tRefund\n9\t\tShip\n\t5\tShip",
+    "| Paid | Refund | |\n| --- | --- | --- |\n| 9 | | Ship |\n| | 5 | Ship |",
+  ],
   // What another row lacks is at its end, beside merged cells and without.
   [
     "<table><tr><th>Item<th colspan=2>Paid<tr><td>Mug<td>9<td>EUR<tr><td>Sum<td colspan=2>9<tr><td>Tax<td>2</table>",
