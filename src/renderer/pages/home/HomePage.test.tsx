@@ -10,6 +10,10 @@ import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.t
 import { LastingStateProvider } from "../../shell/state/lastingState.tsx";
 import { HomePage } from "./HomePage.tsx";
 
+// The page loads them late, which takes a busy machine longer than a test waits.
+import "./gallery/TemplateGallery.tsx";
+import "./templates/builtInTemplateFiles.ts";
+
 function showHome() {
   scriptPage();
   beSignedIn(ACME);
