@@ -100,9 +100,10 @@ export class ToolPages {
     const dialogs = await browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
-    const isInUse = () => browser.holdsTypedText(page.pageId);
-    if ((await unlessDialogOpens(dialogs, isInUse)) !== false)
-      refuse("the user may have typed text there, so it stays open");
+    // A tab that still waits for its first page can't tell, either, but holds nothing.
+    const isInUse = async () =>
+      (await browser.holdsTypedText(page.pageId)) ?? (await browser.getCommittedUrl(page.pageId)) !== "about:blank";
+    if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }

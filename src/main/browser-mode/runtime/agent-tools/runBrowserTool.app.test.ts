@@ -1334,6 +1334,20 @@ test.each([
   await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("may have typed text there");
 });
 
+test("a tab whose shop doesn't answer can be closed", async () => {
+  const { ask } = await onForm();
+  const { browser } = chromium;
+  const pageId = await browser.createPage();
+  browser
+    .navigate(
+      pageId,
+      sites.serve("https://silent.test/", () => {}),
+    )
+    .catch(() => {});
+  await ask("browser_close_tab", { pageId });
+  expect((await browser.listPages()).map((page) => page.pageId)).not.toContain(pageId);
+});
+
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
   const { ask, evaluate } = await onForm(`<button onclick="confirm('Delete all?')">Delete</button>`);
   await ask("browser_snapshot");
