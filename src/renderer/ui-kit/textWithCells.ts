@@ -26,7 +26,11 @@ export function textWithCells(copied: string, html: string): string {
   }
   fillFirstRow(body, text);
   const rows = cellsByRow(body);
-  if (text.split("\t").length > sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0))) return text;
+  const tabs = sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0));
+  // Where only a row's last cell holds a block, the text has each tab, but that cell on a line of its own.
+  const emptyEnds = [...rows.values()].filter((cells) => !lettersOf(cells.at(-1), () => LINE).trim());
+  const isTorn = text.split("\t\n").length - 1 > emptyEnds.length;
+  if (text.split("\t").length - Number(isTorn) > tabs) return text;
 
   function lettersOf(node: Node | undefined, fieldText: (field: Element) => string): string {
     const toLetters = (inner?: Node) => lettersOf(inner, fieldText);

@@ -307,6 +307,12 @@ test.each([
     "#1\tMug\t17.90\t\n\tCup\t\t5.00\nBag\t\t\t2.00",
   ],
   [
+    "a table of which only the last cells hold blocks, on lines of their own behind the tab",
+    "Mug\t17.90\t\nCup\t5.00\t\n2.00\nBag\t7.00\t\n1",
+    "<table><tr><td>Mug<td>17.90<td><tr><td>Cup<td>5.00<td><div>2.00</div><tr><td>Bag<td>7.00<td><input value=1></table>",
+    "Mug\t17.90\t\nCup\t5.00\t2.00\nBag\t7.00\t1",
+  ],
+  [
     "a grid of other elements, of whose first row only the cells are copied",
     "#1\n12.90\n#2\n48.00",
     gridRow("#1", "12.90", "").slice('<div role="row">'.length, -"</div>".length) + gridRow("#2", "", "48.00"),
