@@ -68,10 +68,14 @@ export function fillFirstRow(body: Element, text: string): boolean {
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
   const rows = [...cellsByRow(body)];
-  const [first, cells] = rows.findLast(([row]) => row.contains(start)) ?? [];
+  const place = rows.findLastIndex(([row]) => row.contains(start));
+  const [first, cells] = rows[place] ?? [];
   if (!first || !cells) return false;
   const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
-  const table = rows.filter(([row]) => row.closest("table") === first.closest("table"));
+  // Headings that stay while the rows scroll are a table of their own.
+  const isHead = first.matches("table:not(:has(tbody)) tr");
+  const [below] = rows[isHead ? place + 1 : place] ?? [];
+  const table = rows.filter(([row]) => row.closest("table") === below?.closest("table"));
   const width = maxBy(table, ([, { length }]) => length)?.[1].length ?? 0;
   const missing = width - (cells.length - 1 + colSpan);
   for (let count = 0; count < missing; count++) first.prepend(document.createElement("td"));

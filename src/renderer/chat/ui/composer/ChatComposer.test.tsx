@@ -313,6 +313,12 @@ test.each([
     "Mug\t17.90\t\nCup\t5.00\t2.00\nBag\t7.00\t1",
   ],
   [
+    "headings that stay in view in a table of their own, copied without the tick before them",
+    "Paid\tRefund\n\t9.00\t\n\t\t5.00",
+    `<table><thead><tr><th>Paid<th>Refund</table><table><tr><td><input type="checkbox"><td>9.00<td><tr><td><td><td>5.00</table>`,
+    "\tPaid\tRefund\n\t9.00\t\n\t\t5.00",
+  ],
+  [
     "a grid of other elements, of whose first row only the cells are copied",
     "#1\n12.90\n#2\n48.00",
     gridRow("#1", "12.90", "").slice('<div role="row">'.length, -"</div>".length) + gridRow("#2", "", "48.00"),
