@@ -60,10 +60,10 @@ export function textWithCells(copied: string, html: string): string {
 /**
  * Browsers copy a row from where the selection begins. Who drags from the first heading leaves out the tick or the empty
  * corner before it, and each figure would stand under its neighbour's heading. Where it began before the table, the text
- * begins with a line break, and the row is whole. True if the row lacked cells.
+ * begins with a line break, and the row is whole. So it does behind a corner that holds one, but then the row has the
+ * browser's mark of where the selection began. True if the row lacked cells.
  */
 export function fillFirstRow(body: Element, text: string): boolean {
-  if (/^[\r\n]/.test(text)) return false;
   const isWritten = ({ textContent }: Node) =>
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
@@ -71,6 +71,8 @@ export function fillFirstRow(body: Element, text: string): boolean {
   const place = rows.findLastIndex(([row]) => row.contains(start));
   const [first, cells] = rows[place] ?? [];
   if (!first || !cells) return false;
+  const beganInRow = first.querySelector(".Apple-interchange-newline");
+  if (/^[\r\n]/.test(text) && !beganInRow) return false;
   const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
   // Headings that stay while the rows scroll are a table of their own.
   const isHead = first.matches("table:not(:has(tbody)) tr");

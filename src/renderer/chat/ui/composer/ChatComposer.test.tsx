@@ -319,6 +319,12 @@ test.each([
     "\tPaid\tRefund\n\t9.00\t\n\t\t5.00",
   ],
   [
+    "a mail's table dragged from its empty corner, which holds a line break",
+    "\nPaid\tRefund\nMug\t9.00\t\nCup\t\t5.00",
+    `<table><tr><td><br class="Apple-interchange-newline">Paid<td>Refund<tr><td>Mug<td>9.00<td><tr><td>Cup<td><td>5.00</table>`,
+    "\tPaid\tRefund\nMug\t9.00\t\nCup\t\t5.00",
+  ],
+  [
     "a grid of other elements, of whose first row only the cells are copied",
     "#1\n12.90\n#2\n48.00",
     gridRow("#1", "12.90", "").slice('<div role="row">'.length, -"</div>".length) + gridRow("#2", "", "48.00"),
