@@ -26,7 +26,11 @@ export function textWithCells(copied: string, html: string): string {
   }
   fillFirstRow(body, text);
   const rows = cellsByRow(body);
-  if (text.split("\t").length > sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0))) return text;
+  const tabs = sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0));
+  // Where only a row's last cell holds a block, the text has each tab, but that cell on a line of its own.
+  const emptyEnds = [...rows.values()].filter((cells) => !lettersOf(cells.at(-1), () => LINE).trim());
+  const isTorn = text.split("\t\n").length - 1 > emptyEnds.length;
+  if (text.split("\t").length - Number(isTorn) > tabs) return text;
 
   function lettersOf(node: Node | undefined, fieldText: (field: Element) => string): string {
     const toLetters = (inner?: Node) => lettersOf(inner, fieldText);
@@ -56,18 +60,24 @@ export function textWithCells(copied: string, html: string): string {
 /**
  * Browsers copy a row from where the selection begins. Who drags from the first heading leaves out the tick or the empty
  * corner before it, and each figure would stand under its neighbour's heading. Where it began before the table, the text
- * begins with a line break, and the row is whole. True if the row lacked cells.
+ * begins with a line break, and the row is whole. So it does behind a corner that holds one, but then the row has the
+ * browser's mark of where the selection began. True if the row lacked cells.
  */
 export function fillFirstRow(body: Element, text: string): boolean {
-  if (/^[\r\n]/.test(text)) return false;
   const isWritten = ({ textContent }: Node) =>
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
   const rows = [...cellsByRow(body)];
-  const [first, cells] = rows.findLast(([row]) => row.contains(start)) ?? [];
+  const place = rows.findLastIndex(([row]) => row.contains(start));
+  const [first, cells] = rows[place] ?? [];
   if (!first || !cells) return false;
+  const beganInRow = first.querySelector(".Apple-interchange-newline");
+  if (/^[\r\n]/.test(text) && !beganInRow) return false;
   const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
-  const table = rows.filter(([row]) => row.closest("table") === first.closest("table"));
+  // Headings that stay while the rows scroll are a table of their own.
+  const isHead = first.matches("table:not(:has(tbody)) tr");
+  const [below] = rows[isHead ? place + 1 : place] ?? [];
+  const table = rows.filter(([row]) => row.closest("table") === below?.closest("table"));
   const width = maxBy(table, ([, { length }]) => length)?.[1].length ?? 0;
   const missing = width - (cells.length - 1 + colSpan);
   for (let count = 0; count < missing; count++) first.prepend(document.createElement("td"));

@@ -307,6 +307,24 @@ test.each([
     "#1\tMug\t17.90\t\n\tCup\t\t5.00\nBag\t\t\t2.00",
   ],
   [
+    "a table of which only the last cells hold blocks, on lines of their own behind the tab",
+    "Mug\t17.90\t\nCup\t5.00\t\n2.00\nBag\t7.00\t\n1",
+    "<table><tr><td>Mug<td>17.90<td><tr><td>Cup<td>5.00<td><div>2.00</div><tr><td>Bag<td>7.00<td><input value=1></table>",
+    "Mug\t17.90\t\nCup\t5.00\t2.00\nBag\t7.00\t1",
+  ],
+  [
+    "headings that stay in view in a table of their own, copied without the tick before them",
+    "Paid\tRefund\n\t9.00\t\n\t\t5.00",
+    `<table><thead><tr><th>Paid<th>Refund</table><table><tr><td><input type="checkbox"><td>9.00<td><tr><td><td><td>5.00</table>`,
+    "\tPaid\tRefund\n\t9.00\t\n\t\t5.00",
+  ],
+  [
+    "a mail's table dragged from its empty corner, which holds a line break",
+    "\nPaid\tRefund\nMug\t9.00\t\nCup\t\t5.00",
+    `<table><tr><td><br class="Apple-interchange-newline">Paid<td>Refund<tr><td>Mug<td>9.00<td><tr><td>Cup<td><td>5.00</table>`,
+    "\tPaid\tRefund\nMug\t9.00\t\nCup\t\t5.00",
+  ],
+  [
     "a grid of other elements, of whose first row only the cells are copied",
     "#1\n12.90\n#2\n48.00",
     gridRow("#1", "12.90", "").slice('<div role="row">'.length, -"</div>".length) + gridRow("#2", "", "48.00"),
