@@ -145,7 +145,8 @@ test("the agent works the page and the element that it has seen, whatever the pe
   expect(await print()).toMatch(/opened the print preview.*don't repeat it/);
   expect(await print()).toMatch(/nothing can be done here: the print preview is open/);
   expect(await model.call("bm_navigate", { url: `${SHOP}/next` })()).toContain('"ok":true');
-  expect(await orders.evaluate(() => location.pathname)).toBe("/next");
+  // The preview is left to the person, with what they may have typed beneath it.
+  expect((await findPage(browser, "/next")).pageId).not.toBe(orders.pageId);
   expect(await listings.evaluate(() => location.pathname)).toBe("/listings");
 
   await browser.createPage("chrome://version");

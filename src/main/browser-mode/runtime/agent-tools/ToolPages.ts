@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
+import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { evaluateInSession } from "../devtools/connection/evaluateInSession.ts";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
 import { withBarePageSession } from "../devtools/targets/sessions.ts";
@@ -71,7 +72,11 @@ export class ToolPages {
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
     if (url === "about:blank") return { pageId };
-    if ((await this.navigate(pageId, url)) === "page") {
+    const reached = await this.navigate(pageId, url).catch((error) => {
+      // The tab is there, however long its shop takes to answer. Whoever didn't know it would leave one behind with each try.
+      if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
+    });
+    if (reached !== "download") {
       browser.watch(pageId);
       return { pageId };
     }
@@ -100,9 +105,7 @@ export class ToolPages {
     const dialogs = await browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
-    // A tab that still waits for its first page can't tell, either, but holds nothing.
-    const isInUse = async () =>
-      (await browser.holdsTypedText(page.pageId)) ?? (await browser.getCommittedUrl(page.pageId)) !== "about:blank";
+    const isInUse = () => browser.mayHoldTypedText(page.pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);

@@ -2,6 +2,7 @@ import type { RequestListener, ServerResponse } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
+import { CdpError } from "../devtools/connection/CdpError.ts";
 import { withPageSession } from "../devtools/targets/sessions.ts";
 import {
   type HeadlessBrowser,
@@ -1320,8 +1321,10 @@ test("an address opens beside what somebody has typed, and over anything else, a
 test.each([
   ["in another website's frame", `<iframe src="https://app.test/">`, ""],
   ["before a message came that nobody has listened for", FIELD, "alert('Signed out')"],
-])("a tab isn't closed with what somebody has typed %s", async (_, html, next) => {
+  ["before a shop hung while it saved", FIELD, "location.assign('https://silent.test/')"],
+])("a tab is neither closed nor led away with what somebody has typed %s", async (_, html, then) => {
   sites.serve("https://app.test/", FIELD);
+  sites.serve("https://silent.test/", () => {});
   const { ask } = await onForm();
   const { browser } = chromium;
   const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/note", html));
@@ -1329,23 +1332,30 @@ test.each([
   await browser.clickByCoordinates(pageId, 50, 50);
   const insert = (sessionId: string) => browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId);
   await withPageSession(browser.connection, pageId, insert);
-  browser.evaluate(pageId, next).catch(() => {});
+  browser.evaluate(pageId, then).catch(() => {});
   await pause(200);
   await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("may have typed text there");
+  const next = { url: "https://shop.test/next", sparesTypedText: true };
+  const { pageId: beside } = Object(await ask("browser_navigate", next, { ...DIRECT, pageId }));
+  expect(beside).toEqual(expect.any(String));
+  await browser.closePage(beside);
 });
 
-test("a tab whose shop doesn't answer can be closed", async () => {
-  const { ask } = await onForm();
+test("a tab whose shop doesn't answer is told, and can be closed, as one that a page has opened there", async () => {
+  const { ask, evaluate } = await onForm();
   const { browser } = chromium;
-  const pageId = await browser.createPage();
-  browser
-    .navigate(
-      pageId,
-      sites.serve("https://silent.test/", () => {}),
-    )
-    .catch(() => {});
-  await ask("browser_close_tab", { pageId });
-  expect((await browser.listPages()).map((page) => page.pageId)).not.toContain(pageId);
+  const before = await browser.listPages();
+  const url = sites.serve("https://silent.test/", () => {});
+  await evaluate(`void open("${url}")`);
+  const navigate = browser.navigate.bind(browser);
+  vi.spyOn(browser, "navigate").mockImplementationOnce(async (...opened) => {
+    navigate(...opened).catch(() => {});
+    throw new CdpError("CDP_COMMAND_TIMEOUT", "No answer in 20 s");
+  });
+  expect(await ask("browser_new_tab", { url })).toEqual({ pageId: expect.any(String) });
+  const silent = (await browser.listPages()).slice(before.length);
+  await Promise.all(silent.map(({ pageId }) => ask("browser_close_tab", { pageId })));
+  expect([silent.length, await browser.listPages()]).toEqual([2, before]);
 });
 
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {

@@ -155,7 +155,7 @@ const TOOLS: Record<string, ToolWork> = {
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
-    const isInUse = () => params.flag("sparesTypedText") && browser.holdsTypedText(pageId);
+    const isInUse = () => params.flag("sparesTypedText") && browser.mayHoldTypedText(pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) return pages.openInNewTab(url, true);
     const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url), { act: { isDone: true } });
     if (reached === "download") return { isDownload: true };

@@ -5,7 +5,6 @@ import type { DialogWatch, PageDialog, PageDialogs } from "../devtools/pages/Pag
 import { BrowserToolError } from "./BrowserToolError.ts";
 
 const MAX_TOLD_LENGTH = 1000;
-const LEFT_TO_USER = "It waits for the user's answer; opening another address cancels it";
 /** These leave nothing to decide once the agent knows them: one only tells something, the other then keeps the page. */
 const WAYS_ON: Record<string, string> = {
   alert: "Your next call here closes it",
@@ -78,7 +77,10 @@ function failureOf(dialog: PageDialog, { isDone }: Act): BrowserToolError {
   return new BrowserToolError("TOOL_RUNTIME_ERROR", `${opened}${done}. ${wayOn(dialog)}`);
 }
 
-const wayOn = ({ type }: PageDialog) => WAYS_ON[type] ?? LEFT_TO_USER;
+function wayOn({ type }: PageDialog): string {
+  const end = type === "print" ? "leaves it open" : "cancels it";
+  return WAYS_ON[type] ?? `It waits for the user's answer; opening another address ${end}`;
+}
 
 function describe({ type, message }: PageDialog): string {
   if (type === "print") return "the print preview";

@@ -223,14 +223,21 @@ export class NativeCdpBrowser {
 
   /** The address of the document that the page shows. The list of pages may already name one that it is still loading. */
   async getCommittedUrl(pageId: string): Promise<string> {
+    return requiredString(await this.findCommittedUrl(pageId), "Page.getNavigationHistory url");
+  }
+
+  /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
+  async mayHoldTypedText(pageId: string): Promise<boolean> {
+    const holdsText = await holdsTypedText(this.connection, pageId);
+    return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
+  }
+
+  /** Empty in a tab that a page has opened, until its own page has come. */
+  private async findCommittedUrl(pageId: string): Promise<unknown> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
-    return requiredString(readRecords(anyFields, entries)[Number(currentIndex)]?.url, "Page.getNavigationHistory url");
-  }
-
-  holdsTypedText(pageId: string): Promise<boolean | undefined> {
-    return holdsTypedText(this.connection, pageId);
+    return readRecords(anyFields, entries)[Number(currentIndex)]?.url;
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
