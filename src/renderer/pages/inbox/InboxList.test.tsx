@@ -48,6 +48,18 @@ test("new messages wait for their button, and the pages that they shift repeat n
   expect(idsOf(list)).toEqual(stored.slice(0, 20).map(({ id }) => id));
 });
 
+test("a message that comes while the reader clears the list doesn't slide under the next press", async () => {
+  const list = new InboxList();
+  raise(3);
+  await list.show();
+  raise(1);
+  stored.splice(1, 1);
+  await list.reload();
+  expect([idsOf(list), useInboxBadgeStore.getState().pendingCount]).toEqual([["1", "0"], 1]);
+  await list.takeNewMessages();
+  expect(idsOf(list)).toEqual(["3", "1", "0"]);
+});
+
 test.each([45, 145])("after a change far down a list of %i rows, the reader's place is still there", async (count) => {
   const list = new InboxList();
   raise(count);

@@ -42,13 +42,15 @@ export class InboxList {
   async reload(pages = this.store.getState().lastPage): Promise<void> {
     this.#generation++;
     const isCurrent = this.#lease();
-    // The first rows are among them.
-    useInboxBadgeStore.getState().clearPending();
+    const { pendingCount } = useInboxBadgeStore.getState();
     try {
       const [page, { count }] = await Promise.all([this.#readAgain(pages), getInboxUnreadCount()]);
       if (!isCurrent()) return;
-      this.store.setState({ ...page, status: "loaded" });
-      useInboxBadgeStore.getState().setUnreadCount(count);
+      const haveMoreCome = useInboxBadgeStore.getState().pendingCount > pendingCount;
+      const newCount = this.#countNew(page.items);
+      this.store.setState({ ...page, items: page.items.slice(newCount), status: "loaded" });
+      useInboxBadgeStore.setState({ unreadCount: count, pendingCount: newCount });
+      if (haveMoreCome) await this.reload();
     } catch (error) {
       logAgentFailure("Failed to load inbox data", error);
       if (!isCurrent()) return;
@@ -81,7 +83,7 @@ export class InboxList {
   async takeNewMessages(): Promise<void> {
     const { pendingCount, clearPending, setUnreadCount } = useInboxBadgeStore.getState();
     if (pendingCount === 0) return;
-    if (pendingCount > LARGEST_PAGE || this.store.getState().status === "failed") return this.reload(1);
+    if (pendingCount > LARGEST_PAGE || this.store.getState().status === "failed") return this.show();
     const isCurrent = this.#lease();
     clearPending();
     try {
@@ -99,6 +101,18 @@ export class InboxList {
   /** What is still under way no longer counts: the badge may be another company's by then. */
   close(): void {
     this.#generation++;
+  }
+
+  /**
+   * Of messages above the rows on show. They wait for their button: whoever clears one row after the other would else
+   * press "Ignore" on a question that has just come, which stops its session.
+   */
+  #countNew(items: InboxListItem[]): number {
+    const { status, filter, items: shown } = this.store.getState();
+    if (status === "loading" || status === "failed" || filter.tab === "all") return 0;
+    const ids = new Set(shown.map(({ id }) => id));
+    const firstShown = items.findIndex(({ id }) => ids.has(id));
+    return Math.max(firstShown, 0);
   }
 
   async #readAgain(pages: number) {
