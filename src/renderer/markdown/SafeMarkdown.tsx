@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { type Components, Streamdown, type StreamdownProps } from "streamdown";
 import { useTranslation } from "../i18n/useTranslation.ts";
+import { ErrorBoundary } from "../shell/errors/ErrorBoundary.tsx";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
 import { extendedSyntax } from "./markdownSyntax.ts";
@@ -19,15 +20,21 @@ export function SafeMarkdown({ components, ...props }: SafeMarkdownProps) {
   const { t } = useTranslation("chat");
   const elements = useMemo<Components>(() => ({ a: MarkdownLink, img: MarkdownImage, ...components }), [components]);
   return (
-    <Streamdown
-      controls={CONTROLS}
-      translations={{ copyCode: t("message.copy"), copied: t("message.copied") }}
-      remarkPlugins={extendedSyntax}
-      // A finished text means what it says: ending its marks would add some that are there already.
-      parseIncompleteMarkdown={props.isAnimating ?? false}
-      {...props}
-      components={elements}
-      rehypePlugins={HTML_STEPS}
-    />
+    <ErrorBoundary
+      context={{ scope: "markdown" }}
+      // What is nested too deeply to be drawn still reads as it was written, and takes nothing else with it.
+      fallback={() => <div className={`whitespace-pre-wrap ${props.className ?? ""}`}>{props.children}</div>}
+    >
+      <Streamdown
+        controls={CONTROLS}
+        translations={{ copyCode: t("message.copy"), copied: t("message.copied") }}
+        remarkPlugins={extendedSyntax}
+        // A finished text means what it says: ending its marks would add some that are there already.
+        parseIncompleteMarkdown={props.isAnimating ?? false}
+        {...props}
+        components={elements}
+        rehypePlugins={HTML_STEPS}
+      />
+    </ErrorBoundary>
   );
 }

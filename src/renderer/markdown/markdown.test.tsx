@@ -41,6 +41,18 @@ test("a star between the numbers of a size stays, and others emphasize", () => {
   expect(container).toHaveTextContent("Sizes: 10*20*30cm，10厘米*20厘米, the nth, 2 A4");
 });
 
+test("what is nested too deeply to be drawn reads as it was written, and the rest stays", () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const endless = `${"- ".repeat(5000)}Mug`;
+  const { container } = render(
+    <>
+      <ChatMarkdown>{endless}</ChatMarkdown>
+      <ChatMarkdown>**Lamp**</ChatMarkdown>
+    </>,
+  );
+  expect(container).toHaveTextContent(`${endless}Lamp`);
+});
+
 test("a letter keeps its lines, each once", () => {
   const letter = "Kind **regards**,\n*Ann Lee*  \nAcme<br>Berlin<br>\nGermany\n\n- Mail\n  by Friday";
   const { container } = render(<ChatMarkdown keepsLines>{letter}</ChatMarkdown>);
