@@ -1,20 +1,13 @@
-import { setTimeout as pause } from "node:timers/promises";
 import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
-import { evaluateInSession } from "../devtools/connection/evaluateInSession.ts";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
-import { withBarePageSession } from "../devtools/targets/sessions.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
-/** It opens before it is shown. */
-const SHOWING_MS = 1000;
 /** For so long after a press the browser lets a page open something. */
 const OPENS_WITHIN_MS = 5000;
-const IS_COVERED = `document.visibilityState === "hidden" ||
-  new Promise((resolve) => addEventListener("visibilitychange", () => resolve(true), { once: true }))`;
 
 export interface ToolPagesParts {
   browser: NativeCdpBrowser;
@@ -119,22 +112,9 @@ export class ToolPages {
       const inFront = this.chosenPageId === opened ? before : this.chosenPageId;
       // Whoever has come to this tab meanwhile may have opened it.
       if (!inFront || inFront === ownPageId) return;
-      // The person may also be in a window of its own.
-      void this.parts.browser.keepInPlace(() => this.uncover(inFront)).catch(() => {});
+      this.parts.browser.uncover(inFront, opened).catch(() => {});
     });
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
-  }
-
-  /** Nothing covers it when the other has a window of its own, or opens behind. It may also close meanwhile. */
-  private async uncover(pageId: string): Promise<void> {
-    const { browser } = this.parts;
-    const { connection } = browser;
-    // Each further question to the browser would cost a letter of what the person is typing.
-    const look = async (sessionId: string) => {
-      const isCovered = evaluateInSession(connection, sessionId, { expression: IS_COVERED });
-      if ((await Promise.race([isCovered, pause(SHOWING_MS)])) === true) await browser.activatePage(pageId);
-    };
-    await browser.awakePages.askAsItIs(pageId, () => withBarePageSession(connection, pageId, look));
   }
 
   private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {

@@ -1275,7 +1275,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await expect.poll(() => evaluate("location.pathname")).toBe("/front");
   // The tab in front may close while the click opens another.
   manager.pages.setActivePage({ storeId: "__direct__", pageId: "closed" });
-  await ask("browser_evaluate", { expression: `addEventListener("click", () => void open("/receipt"))` }, own);
+  await ask("browser_evaluate", { expression: `void (onclick = () => void open("/receipt"))` }, own);
   await ask("browser_click", { elementIndex: 1 }, own);
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   // Somebody types there, where the agent was just now.
@@ -1283,6 +1283,13 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await ask("browser_click", { elementIndex: 1 }, own);
   const receipt = (await chromium.browser.listPages()).at(-1)?.pageId ?? "";
   await expect.poll(() => chromium.browser.evaluate(receipt, "document.visibilityState")).toBe("hidden");
+  // Whoever goes to another tab while a window of its own opens stays there.
+  const popup = `void (onclick = () => void open("/label", "", "width=300,height=300"))`;
+  await ask("browser_evaluate", { expression: popup }, own);
+  await ask("browser_click", { elementIndex: 1 }, own);
+  await chromium.browser.activatePage(receipt);
+  await pause(500);
+  expect(await chromium.browser.evaluate(receipt, "document.visibilityState")).toBe("visible");
 
   const opened = Object(await ask("browser_new_tab", { url: "https://shop.test/new" }, own));
   expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);

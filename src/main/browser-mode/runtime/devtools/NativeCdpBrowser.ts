@@ -80,7 +80,7 @@ const LOOK_TIMEOUT_MS = 60_000;
 const SIDE_PANEL_MS = 3000;
 const SIZE_PAUSE_MS = 50;
 /** From when the browser tells of a window or a question until that is on screen. */
-const COMING_UP_MS = 500;
+const COMING_UP_MS = 1000;
 const untilComeUp = () => sleep(COMING_UP_MS);
 
 /**
@@ -208,6 +208,20 @@ export class NativeCdpBrowser {
 
   async activatePage(pageId: string): Promise<void> {
     await this.keepInPlace(() => this.connection.send("Target.activateTarget", { targetId: pageId }));
+  }
+
+  /** Brings the page back in which the person is, when the agent's has just opened another over it. */
+  uncover(pageId: string, opened: string): Promise<void> {
+    return this.keepInPlace(async () => {
+      // The browser answers once what opens has its window. One of its own covers nothing, but asks for the keyboard.
+      const [window, other] = await Promise.all([pageId, opened].map((id) => this.windowOf(id)));
+      if (window === other) await this.activatePage(pageId);
+      else await untilComeUp();
+    });
+  }
+
+  private async windowOf(pageId: string): Promise<unknown> {
+    return (await this.connection.send("Browser.getWindowForTarget", { targetId: pageId })).windowId;
   }
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */

@@ -25,18 +25,6 @@ export class AwakePages {
     await page.sessionId;
   }
 
-  /** Lets the page be as it is while it is asked: one that is kept going says that it is visible, wherever it lies. */
-  async askAsItIs<Answer>(pageId: string, ask: () => Promise<Answer>): Promise<Answer> {
-    const sessionId = await this.byPage.get(pageId)?.sessionId;
-    if (!sessionId) return ask();
-    await this.emulateFocus(sessionId, false);
-    try {
-      return await ask();
-    } finally {
-      if (this.byPage.has(pageId)) await this.emulateFocus(sessionId, true);
-    }
-  }
-
   private async begin(pageId: string): Promise<string> {
     try {
       const sessionId = await acquirePageSession(this.connection, pageId);
