@@ -295,6 +295,23 @@ test.each([
   },
 );
 
+test("of things that say the same, none is pressed that has come into the place of the one meant", async () => {
+  const { ask, evaluate } = await onForm(`<ul>${"<li>Case <button onclick='did++'>Delete</button></li>".repeat(3)}</ul>
+    <script>did = 0; list = document.querySelector("ul")</script>`);
+  const [, second] = Object(await ask("browser_get_clickable_elements"));
+  await ask("browser_screenshot");
+  await evaluate("void list.append(list.firstChild)");
+  await expect(ask("browser_click_by_coordinates", second)).rejects.toThrow("has moved");
+  await ask("browser_snapshot");
+  await evaluate("list.append(list.firstChild.cloneNode(true)), list.children[1].remove()");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone");
+  // Some pages draw a whole list anew, with the same in it.
+  await ask("browser_snapshot");
+  await evaluate("list.innerHTML += ''");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toBe(1);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>
