@@ -440,13 +440,16 @@ export class Sight {
       known.set(part, isPart);
       return isPart;
     };
-    // A feed says the same with other numbers, too. An order's number stands alone on its side of the page.
+    // A feed says the same with other numbers, too, which go on as well. Beside an order's number, earlier ones may stand.
     const isOneOfSeveral = (change: Change, holder: Element) => {
       const [, end] = endsOf(change);
       const kind = withoutNumbers(end);
       const side = [holder, ...ancestorsOf(holder)].findLast((it) => !it.contains(element)) ?? holder;
       const { from, to } = spans.get(side) ?? { from: 0, to: 0 };
-      return said.slice(from, to).some((text, index) => text.endsWith(kind) && !texts[from + index]?.[1].endsWith(end));
+      return texts.slice(from, to).some(([place, text], index) => {
+        const hasGoneOn = (Watch.current.at(place)?.turns ?? 0) > 0;
+        return hasGoneOn && said[from + index]?.endsWith(kind) && !text.endsWith(end);
+      });
     };
     const found = texts.flatMap(([place], index) => {
       const [change, source] = [changed.get(place), sources[index]];
