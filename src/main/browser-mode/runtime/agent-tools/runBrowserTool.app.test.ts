@@ -296,6 +296,23 @@ test.each([
   },
 );
 
+test("of things that say the same, none is pressed that has come into the place of the one meant", async () => {
+  const { ask, evaluate } = await onForm(`<ul>${"<li>Case <button onclick='did++'>Delete</button></li>".repeat(3)}</ul>
+    <script>did = 0; list = document.querySelector("ul")</script>`);
+  const [, second] = Object(await ask("browser_get_clickable_elements"));
+  await ask("browser_screenshot");
+  await evaluate("void list.append(list.firstChild)");
+  await expect(ask("browser_click_by_coordinates", second)).rejects.toThrow("has moved");
+  await ask("browser_snapshot");
+  await evaluate("list.append(list.firstChild.cloneNode(true)), list.children[1].remove()");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone");
+  // Some pages draw a whole list anew, with the same in it.
+  await ask("browser_snapshot");
+  await evaluate("list.innerHTML += ''");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toBe(1);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>
@@ -724,12 +741,12 @@ test("how many are left above a list may as well be the next order, and holds up
 
 test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
   const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
-    <h1 id="order">Order 17</h1>Paid <button>Refund</button><section><h2>Summary</h2><p id="number">Order 17</p></section>
-    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li><li>Order 20</li><li>Order 9</li></ul></aside><script>
+    <h1 id="order">Order 17</h1>Paid <button>Refund</button><section><h2>Summary</h2><p id="number">Order 17</p>Earlier: Order 3</section>
+    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li><li>Ada, 9 min ago</li><li>Order 20</li><li>Order 9</li></ul></aside><script>
     did = [];
-    lines = document.querySelectorAll("li");
+    lines = [...document.querySelectorAll("li")];
     const goOn = (line) => (line.textContent = line.textContent.replace(/\\d+/, (it) => Number(it) + 1));
-    const tick = (index) => [lines[index], lines[2]].forEach(goOn);
+    const tick = (index) => lines.toSpliced(index, 1).forEach(goOn);
     onclick = (event) => (event.preventDefault(), did.push(event.target.textContent));
   </script>`);
   await ask("browser_snapshot");
@@ -747,7 +764,7 @@ test("what goes on elsewhere holds up no link or tab, and a button only until th
   // A click may have brought the next order there.
   await ask("browser_snapshot");
   await evaluate("lines[0].click(); did.pop()");
-  await expect(press(2)).rejects.toThrow("Mia, ");
+  await expect(press(2)).rejects.toThrow("Tom, ");
   await ask("browser_snapshot");
   // What the agent has named stands beside any order.
   for (const place of ["order", "number"]) {

@@ -51,7 +51,7 @@ interface Picture {
   texts: Texts;
   shows: "snapshot" | "screen" | "whole page";
   /** Where each thing lay. */
-  spots: Set<string>;
+  spots: Map<Element, string>;
   /** It may be older than the look. */
   wasClicked: boolean;
 }
@@ -194,7 +194,11 @@ export class Sight {
     const element = document.elementFromPoint(x, y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
     const reading = readPage();
-    if (!this.picture.spots.has(spotOf(element, reading))) {
+    const { spots } = this.picture;
+    const spot = spotOf(element, reading);
+    const [lain] = [...spots].find(([, lay]) => lay === spot) ?? [];
+    // A list may have moved things that say the same. What has gone was perhaps only drawn anew.
+    if (!lain || (lain !== element && (lain.isConnected || spots.has(element)))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const row = rowOf(document.body, WHOLE_PAGE);
@@ -359,7 +363,9 @@ export class Sight {
     if (seen.element.isConnected) return this.compare(seen.element, seen.row, wanted, reading);
     // Some pages draw all of themselves anew, and nothing else may have changed then.
     const same = controlsOnPage().find((it) => placeOf(it, reading) === place && labelOf(it) === label);
-    if (!same) return undefined;
+    const { part: own, rows } = wanted.listed;
+    // Where the row alone has gone, the next one moves up.
+    if (!same || rows.some(({ part }) => part !== own && part.contains(same))) return undefined;
     const found = this.compare(same, rowOf(document.body, WHOLE_PAGE), { ...wanted, texts: this.page }, reading);
     if (seen.row.place === WHOLE_PAGE) return found;
     // What the agent has typed elsewhere, such as a search, may have drawn another row there.
@@ -434,13 +440,16 @@ export class Sight {
       known.set(part, isPart);
       return isPart;
     };
-    // A feed says the same with other numbers, too. An order's number stands alone on its side of the page.
+    // A feed says the same with other numbers, too, which go on as well. Beside an order's number, earlier ones may stand.
     const isOneOfSeveral = (change: Change, holder: Element) => {
       const [, end] = endsOf(change);
       const kind = withoutNumbers(end);
       const side = [holder, ...ancestorsOf(holder)].findLast((it) => !it.contains(element)) ?? holder;
       const { from, to } = spans.get(side) ?? { from: 0, to: 0 };
-      return said.slice(from, to).some((text, index) => text.endsWith(kind) && !texts[from + index]?.[1].endsWith(end));
+      return texts.slice(from, to).some(([place, text], index) => {
+        const hasGoneOn = (Watch.current.at(place)?.turns ?? 0) > 0;
+        return hasGoneOn && said[from + index]?.endsWith(kind) && !text.endsWith(end);
+      });
     };
     const found = texts.flatMap(([place], index) => {
       const [change, source] = [changed.get(place), sources[index]];
@@ -575,8 +584,8 @@ function sectionOf(element: Element, reading: PageReading): Element {
 }
 
 function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
-  const spots = [...reading.spans.keys()].map((element) => spotOf(element, reading));
-  return { url: location.href, shows, texts: new Map(reading.texts), spots: new Set(spots), wasClicked: false };
+  const spots = new Map([...reading.spans.keys()].map((element) => [element, spotOf(element, reading)]));
+  return { url: location.href, shows, texts: new Map(reading.texts), spots, wasClicked: false };
 }
 
 /** With its place in the page's tree: things of one size may have changed places. */
