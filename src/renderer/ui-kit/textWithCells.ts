@@ -1,4 +1,4 @@
-import { maxBy, sumBy, uniq } from "es-toolkit";
+import { maxBy, takeWhile, uniq } from "es-toolkit";
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 
 /** Stands for the line of a field's text: what was typed or filled in by a script isn't in the HTML. */
@@ -26,11 +26,7 @@ export function textWithCells(copied: string, html: string): string {
   }
   fillFirstRow(body, text);
   const rows = cellsByRow(body);
-  const tabs = sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0));
-  // Where only a row's last cell holds a block, the text has each tab, but that cell on a line of its own.
-  const emptyEnds = [...rows.values()].filter((cells) => !lettersOf(cells.at(-1), () => LINE).trim());
-  const isTorn = text.split("\t\n").length - 1 > emptyEnds.length;
-  if (text.split("\t").length - Number(isTorn) > tabs) return text;
+  if (![...rows.values()].some(({ length }) => length > 1)) return text;
 
   function lettersOf(node: Node | undefined, fieldText: (field: Element) => string): string {
     const toLetters = (inner?: Node) => lettersOf(inner, fieldText);
@@ -54,7 +50,8 @@ export function textWithCells(copied: string, html: string): string {
   const known = readWith(
     (field) => field.getAttribute("value") || field.getAttribute("placeholder") || field.textContent,
   );
-  return known ?? readWith(() => LINE) ?? text;
+  const filled = known ?? readWith(() => LINE) ?? text;
+  return inLines(filled) === inLines(text) ? text : filled;
 }
 
 /**
@@ -68,20 +65,29 @@ export function fillFirstRow(body: Element, text: string): boolean {
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
   const rows = [...cellsByRow(body)];
-  const place = rows.findLastIndex(([row]) => row.contains(start));
-  const [first, cells] = rows[place] ?? [];
-  if (!first || !cells) return false;
+  const copied = rows.slice(rows.findLastIndex(([row]) => row.contains(start)));
+  const first = copied[0]?.[0];
+  if (!first?.contains(start)) return false;
   const beganInRow = first.querySelector(".Apple-interchange-newline");
   if (/^[\r\n]/.test(text) && !beganInRow) return false;
-  const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
   // Headings that stay while the rows scroll are a table of their own.
-  const isHead = first.matches("table:not(:has(tbody)) tr");
-  const [below] = rows[isHead ? place + 1 : place] ?? [];
+  const below = copied.find(([row]) => !row.matches("table:not(:has(tbody)) tr"))?.[0];
   const table = rows.filter(([row]) => row.closest("table") === below?.closest("table"));
   const width = maxBy(table, ([, { length }]) => length)?.[1].length ?? 0;
-  const missing = width - (cells.length - 1 + colSpan);
-  for (let count = 0; count < missing; count++) first.prepend(document.createElement("td"));
-  return missing > 0;
+  const missingIn = (cells: (Element | undefined)[]) => {
+    const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
+    return width - (cells.length - 1 + colSpan);
+  };
+  // What is merged with rows below is missing there, too.
+  const cut = takeWhile(copied, ([row, cells]) => row.parentElement === first.parentElement && missingIn(cells) > 0);
+  for (const [row, cells] of cut)
+    row.prepend(...Array.from({ length: missingIn(cells) }, () => document.createElement("td")));
+  return cut.length > 0;
+}
+
+/** Only what tells where each text stands: no spaces and no empty lines. */
+function inLines(text: string): string {
+  return `\n${text}\n`.replace(/[^\S\t\n]+/g, "").replace(/\n+/g, "\n");
 }
 
 /** Of a picture and its name, or a text between margins, a table only gives the places. */

@@ -190,6 +190,12 @@ test.each([
     "Item\tPaid\nMug\t9\tEUR\nSum\t9\nTax\t2",
     "| Item | Paid | |\n| --- | --- | --- |\n| Mug | 9 | EUR |\n| Sum | 9 | |\n| Tax | 2 | |",
   ],
+  // Spreadsheets write a tab for each column that a title covers.
+  [
+    "<table><tr><td colspan=3>May<tr><td>Mug<td>9<td>5</table>",
+    "May\t\t\r\nMug\t9\t5\r\n",
+    "| | | |\n| --- | --- | --- |\n| May | | |\n| Mug | 9 | 5 |",
+  ],
   ["", "Mug\v5.00", "Mug\n\n5.00"],
   // Mails hold these signs as pictures.
   ["<p><img alt='❌'> Ship the mug</p>", "❌ Ship the mug", "❌ Ship the mug"],
