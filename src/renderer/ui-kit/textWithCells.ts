@@ -7,6 +7,9 @@ const LINE = "\0";
 /** Within a cell: what stands below it is still at the cell's column. */
 const BREAK = "\r";
 
+/** A cell in which rows are ticked, with nothing to paste but perhaps a text. */
+const TICK = ":has([type=checkbox]):not(:has(img, select, textarea, input:not([type=checkbox])))";
+
 /**
  * What was copied, with a tab between the cells of a row. Browsers write a cell that holds a block, as those of most shops
  * do, on a line of its own, and leave out an empty one: nobody could tell a price from a refund any more. The HTML only
@@ -24,9 +27,9 @@ export function textWithCells(copied: string, html: string): string {
     bareCells[0].before(row);
     row.append(...bareCells);
   }
-  fillFirstRow(body, text);
+  if (!body.querySelector(CELLS)) return text;
+  alignRows(body, text);
   const rows = cellsByRow(body);
-  if (![...rows.values()].some(({ length }) => length > 1)) return text;
 
   function lettersOf(node: Node | undefined, fieldText: (field: Element) => string): string {
     const toLetters = (inner?: Node) => lettersOf(inner, fieldText);
@@ -55,21 +58,35 @@ export function textWithCells(copied: string, html: string): string {
 }
 
 /**
+ * Gives the first row the cells that it lacks, and takes away a first column of nothing but ticks: in a plan's table it would
+ * empty the cells of another column. True if anything changed.
+ */
+export function alignRows(body: Element, text: string): boolean {
+  const added = fillFirstRow(body, text);
+  if (!body.querySelector("[type=checkbox]")) return added.length > 0;
+  const leading = [...cellsByRow(body).values()].flatMap(([cell]) => cell ?? []);
+  const others = leading.filter((cell) => !cell.matches(TICK) || cell.textContent.trim());
+  const isTicked = others.length < leading.length && others.every((cell) => added.includes(cell));
+  if (isTicked) for (const cell of leading) cell.remove();
+  return isTicked || added.length > 0;
+}
+
+/**
  * Browsers copy a row from where the selection begins. Who drags from the first heading leaves out the tick or the empty
  * corner before it, and each figure would stand under its neighbour's heading. Where it began before the table, the text
  * begins with a line break, and the row is whole. So it does behind a corner that holds one, but then the row has the
- * browser's mark of where the selection began. True if the row lacked cells.
+ * browser's mark of where the selection began. Returns the cells that it lacked.
  */
-export function fillFirstRow(body: Element, text: string): boolean {
+function fillFirstRow(body: Element, text: string): Element[] {
   const isWritten = ({ textContent }: Node) =>
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
   const rows = [...cellsByRow(body)];
   const copied = rows.slice(rows.findLastIndex(([row]) => row.contains(start)));
   const first = copied[0]?.[0];
-  if (!first?.contains(start)) return false;
+  if (!first?.contains(start)) return [];
   const beganInRow = first.querySelector(".Apple-interchange-newline");
-  if (/^[\r\n]/.test(text) && !beganInRow) return false;
+  if (/^[\r\n]/.test(text) && !beganInRow) return [];
   // Headings that stay while the rows scroll are a table of their own.
   const below = copied.find(([row]) => !row.matches("table:not(:has(tbody)) tr"))?.[0];
   const table = rows.filter(([row]) => row.closest("table") === below?.closest("table"));
@@ -80,9 +97,11 @@ export function fillFirstRow(body: Element, text: string): boolean {
   };
   // What is merged with rows below is missing there, too.
   const cut = takeWhile(copied, ([row, cells]) => row.parentElement === first.parentElement && missingIn(cells) > 0);
-  for (const [row, cells] of cut)
-    row.prepend(...Array.from({ length: missingIn(cells) }, () => document.createElement("td")));
-  return cut.length > 0;
+  return cut.flatMap(([row, cells]) => {
+    const added = Array.from({ length: missingIn(cells) }, () => document.createElement("td"));
+    row.prepend(...added);
+    return added;
+  });
 }
 
 /** Only what tells where each text stands: no spaces and no empty lines. */

@@ -232,6 +232,12 @@ test.each([
   ["", "Bag\t2\n\n\t\n\t5\n", "| Bag | 2 |\n| | |\n| | 5 |"],
   // Spreadsheets put quotes around a cell of several lines.
   ["<table><tr><td>Bag<br>red<td>2</table>", '"Bag\nred"\t2', "| Bag<br>red | 2 |"],
+  // Shops have ticks before their rows, of which the first is copied without.
+  [
+    "<table><tr><td>Bag<td>2<tr><td><input type=checkbox><td>Hat<td>3</table>",
+    "Bag\t2\n\tHat\t3",
+    "| Bag | 2 |\n| Hat | 3 |",
+  ],
   ["<table><tr><td>Bag<td rowspan=2>2<tr><td>Hat</table>", "Bag\t2\nHat", "| Bag | 2 |\n| Hat | |"],
 ])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
   const { typeBehind, paste, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");

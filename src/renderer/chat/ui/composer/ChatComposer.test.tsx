@@ -319,9 +319,9 @@ test.each([
     "\tPaid\tRefund\n\t9.00\t\n\t\t5.00",
   ],
   [
-    "an order that is merged over two items, copied without the tick before it",
+    "an order that is merged over two items, copied without the empty cell before it",
     "#1\tMug\t9.00\nCup\t5.00\n\t#2\tBag\t7.00",
-    `<table><tr><td rowspan="2">#1<td>Mug<td>9.00<tr><td>Cup<td>5.00<tr><td><input type="checkbox"><td>#2<td>Bag<td>7.00</table>`,
+    `<table><tr><td rowspan="2">#1<td>Mug<td>9.00<tr><td>Cup<td>5.00<tr><td><td>#2<td>Bag<td>7.00</table>`,
     "\t#1\tMug\t9.00\n\t\tCup\t5.00\n\t#2\tBag\t7.00",
   ],
   [
