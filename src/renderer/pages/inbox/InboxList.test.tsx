@@ -12,12 +12,14 @@ vi.mock("../../shell/inbox/inboxControl.ts", () => ({
   getInboxUnreadCount: async () => ({ count: 0 }),
 }));
 
+const START = Date.parse("2026-03-07");
+
 /** The agent's messages, newest first. */
 let stored: InboxEventRecord[];
 
 function raise(count: number): void {
-  const at = new Date().toISOString();
   for (let index = 0; index < count; index++) {
+    const at = new Date(START + stored.length).toISOString();
     const texts = { id: `${stored.length}`, sessionId: "s", title: "", description: "", sessionTitleSnapshot: "" };
     stored.unshift({ ...texts, eventType: "failed", inboxStatus: "unread", createdAt: at, updatedAt: at });
     useInboxBadgeStore.getState().addPending();
@@ -29,8 +31,9 @@ const idsOf = (list: InboxList) => list.store.getState().items.map(({ id }) => i
 beforeEach(() => {
   stored = [];
   vi.spyOn(console, "error").mockImplementation(() => {});
-  vi.mocked(listInbox).mockImplementation(async ({ page = 1, pageSize = 20 } = {}) => {
-    return { items: stored.slice((page - 1) * pageSize, page * pageSize), page, pageSize, total: stored.length };
+  vi.mocked(listInbox).mockImplementation(async ({ page = 1, pageSize = 20, createdBefore = Infinity } = {}) => {
+    const wanted = stored.filter(({ createdAt }) => Date.parse(createdAt) <= createdBefore);
+    return { items: wanted.slice((page - 1) * pageSize, page * pageSize), page, pageSize, total: wanted.length };
   });
 });
 
@@ -40,25 +43,28 @@ test("new messages wait for their button, and the pages that they shift repeat n
   await list.show();
   raise(25);
   while (hasMorePages(list.store.getState())) await list.loadMore();
+  expect(idsOf(list)).toEqual(stored.slice(25).map(({ id }) => id));
   await list.takeNewMessages();
+  while (hasMorePages(list.store.getState())) await list.loadMore();
   expect(idsOf(list)).toEqual(stored.map(({ id }) => id));
-
-  raise(101);
-  await list.takeNewMessages();
-  expect(idsOf(list)).toEqual(stored.slice(0, 20).map(({ id }) => id));
 });
 
-test("a message that comes while the reader clears the list doesn't slide under the next press", async () => {
-  const list = new InboxList();
-  raise(3);
-  await list.show();
-  raise(1);
-  stored.splice(1, 1);
-  await list.reload();
-  expect([idsOf(list), useInboxBadgeStore.getState().pendingCount]).toEqual([["1", "0"], 1]);
-  await list.takeNewMessages();
-  expect(idsOf(list)).toEqual(["3", "1", "0"]);
-});
+test.each([1, 25])(
+  "%i messages that come while the reader clears the list don't slide under the next press",
+  async (count) => {
+    const list = new InboxList();
+    raise(2);
+    await list.show();
+    raise(count);
+    for (const rows of [["0"], [], []]) {
+      stored.splice(count, 1);
+      await list.reload();
+      expect([idsOf(list), useInboxBadgeStore.getState().pendingCount]).toEqual([rows, count]);
+    }
+    await list.takeNewMessages();
+    expect(idsOf(list)).toEqual(stored.slice(0, 20).map(({ id }) => id));
+  },
+);
 
 test.each([45, 145])("after a change far down a list of %i rows, the reader's place is still there", async (count) => {
   const list = new InboxList();

@@ -31,10 +31,17 @@ export class InboxList {
     total: 0,
   }));
   #generation = 0;
+  /**
+   * When the newest message on show was raised. Later ones wait for their button: whoever clears one row after the other
+   * would else press "Ignore" on a question that has just come, which stops its session. While this is unset, none waits.
+   */
+  #newestAt: number | undefined;
 
   /** Also for the first load and for Retry. */
   show(changes: Partial<InboxFilter> = {}): Promise<void> {
     this.store.setState(({ filter }) => ({ filter: { ...filter, ...changes }, status: "loading" }));
+    useInboxBadgeStore.getState().clearPending();
+    this.#newestAt = undefined;
     return this.reload(1);
   }
 
@@ -42,15 +49,17 @@ export class InboxList {
   async reload(pages = this.store.getState().lastPage): Promise<void> {
     this.#generation++;
     const isCurrent = this.#lease();
-    const { pendingCount } = useInboxBadgeStore.getState();
     try {
-      const [page, { count }] = await Promise.all([this.#readAgain(pages), getInboxUnreadCount()]);
+      const [page, { total }, { count }] = await Promise.all([
+        this.#readAgain(pages),
+        this.#read(1, 1),
+        getInboxUnreadCount(),
+      ]);
       if (!isCurrent()) return;
-      const haveMoreCome = useInboxBadgeStore.getState().pendingCount > pendingCount;
-      const newCount = this.#countNew(page.items);
-      this.store.setState({ ...page, items: page.items.slice(newCount), status: "loaded" });
-      useInboxBadgeStore.setState({ unreadCount: count, pendingCount: newCount });
-      if (haveMoreCome) await this.reload();
+      const keepsStill = total > 0 && this.store.getState().filter.tab === "needs_action";
+      this.#newestAt = keepsStill ? (this.#newestAt ?? page.items[0]?.createdAt) : undefined;
+      this.store.setState({ ...page, status: "loaded" });
+      useInboxBadgeStore.setState({ unreadCount: count, pendingCount: Math.max(total - page.total, 0) });
     } catch (error) {
       logAgentFailure("Failed to load inbox data", error);
       if (!isCurrent()) return;
@@ -68,7 +77,7 @@ export class InboxList {
     const lastPage = before.lastPage + 1;
     this.store.setState({ status: "loadingMore" });
     try {
-      const { items, total } = await this.#read(lastPage, PAGE_SIZE);
+      const { items, total } = await this.#read(lastPage, PAGE_SIZE, this.#newestAt);
       // New messages have pushed the older ones onto later pages.
       if (isCurrent() && this.store.getState().lastPage === before.lastPage) {
         this.store.setState((state) => ({ items: distinct([...state.items, ...items]), lastPage, total }));
@@ -79,23 +88,10 @@ export class InboxList {
     if (isCurrent()) this.store.setState({ status: "loaded" });
   }
 
-  /** Puts the messages that have arrived meanwhile in front. */
-  async takeNewMessages(): Promise<void> {
-    const { pendingCount, clearPending, setUnreadCount } = useInboxBadgeStore.getState();
-    if (pendingCount === 0) return;
-    if (pendingCount > LARGEST_PAGE || this.store.getState().status === "failed") return this.show();
-    const isCurrent = this.#lease();
-    clearPending();
-    try {
-      const [{ items, total }, { count }] = await Promise.all([this.#read(1, pendingCount), getInboxUnreadCount()]);
-      if (!isCurrent()) return;
-      this.store.setState((state) => ({ items: distinct([...items, ...state.items]), total }));
-      setUnreadCount(count);
-    } catch (error) {
-      logAgentFailure("Failed to flush pending inbox messages", error);
-      // The button comes back: they are still unseen.
-      if (isCurrent()) useInboxBadgeStore.setState((badge) => ({ pendingCount: badge.pendingCount + pendingCount }));
-    }
+  /** Shows the messages that have arrived meanwhile, too. */
+  takeNewMessages(): Promise<void> {
+    this.#newestAt = undefined;
+    return this.reload();
   }
 
   /** What is still under way no longer counts: the badge may be another company's by then. */
@@ -103,32 +99,21 @@ export class InboxList {
     this.#generation++;
   }
 
-  /**
-   * Of messages above the rows on show. They wait for their button: whoever clears one row after the other would else
-   * press "Ignore" on a question that has just come, which stops its session.
-   */
-  #countNew(items: InboxListItem[]): number {
-    const { status, filter, items: shown } = this.store.getState();
-    if (status === "loading" || status === "failed" || filter.tab === "all") return 0;
-    const ids = new Set(shown.map(({ id }) => id));
-    const firstShown = items.findIndex(({ id }) => ids.has(id));
-    return Math.max(firstShown, 0);
-  }
-
   async #readAgain(pages: number) {
     const pageSize = Math.min(pages * PAGE_SIZE, LARGEST_PAGE);
     const parts = Math.ceil((pages * PAGE_SIZE) / pageSize);
     const [first, ...others] = await Promise.all([
-      this.#read(1, pageSize),
-      ...range(2, parts + 1).map((page) => this.#read(page, pageSize)),
+      this.#read(1, pageSize, this.#newestAt),
+      ...range(2, parts + 1).map((page) => this.#read(page, pageSize, this.#newestAt)),
     ]);
     const items = distinct([first, ...others].flatMap((part) => part.items));
     return { items, total: first.total, lastPage: (parts * pageSize) / PAGE_SIZE };
   }
 
-  async #read(page: number, pageSize: number) {
+  async #read(page: number, pageSize: number, createdBefore?: number) {
     const { items, total } = await listInbox({
       ...requestFor(this.store.getState().filter, Date.now()),
+      ...(createdBefore && { createdBefore }),
       page,
       pageSize,
     });

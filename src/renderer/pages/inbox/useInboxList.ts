@@ -8,10 +8,8 @@ export function useInboxList(): InboxList {
   useEffect(() => {
     void list.show();
     const stop = useInboxBadgeStore.subscribe((badge, before) => {
-      const { filter, items } = list.store.getState();
-      // With no row on show there is nothing to keep still, and "No messages" would be untrue.
-      const takesNewAtOnce = badge.pendingCount > before.pendingCount && (filter.tab === "all" || items.length === 0);
-      if (takesNewAtOnce || badge.mutationVersion !== before.mutationVersion) void list.reload();
+      const haveNewCome = badge.pendingCount > before.pendingCount;
+      if (haveNewCome || badge.mutationVersion !== before.mutationVersion) void list.reload();
     });
     return () => {
       stop();
