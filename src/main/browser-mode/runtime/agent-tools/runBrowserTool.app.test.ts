@@ -16,6 +16,7 @@ const FORM = `<title>Form</title><body style="height: 3000px">Hello
   <button onclick="did.push('click')">Go</button><script>did = []</script>`;
 
 const FIELD = `<textarea style="height: 90px"></textarea>`;
+const WORKER = `<script>new Worker("data:,")</script>`;
 
 /** In a page with this, time passes ten times as fast. */
 const FAST_TIME = `<script>
@@ -910,8 +911,11 @@ test("a look doesn't wait for what the page before went on asking for", async ()
   expect(performance.now() - startedAt).toBeLessThan(4000);
 });
 
-test("a look doesn't wait for another site's frame, whose end the page isn't told", async () => {
-  const { ask } = await onForm(`<iframe src="https://other.test/"></iframe>`);
+test.each([
+  ["another site's frame", `<iframe src="https://other.test/"></iframe>`],
+  ["a worker's script", WORKER],
+])("a look doesn't wait for %s, whose end the page isn't told", async (_, html) => {
+  const { ask } = await onForm(html);
   const startedAt = performance.now();
   for (let round = 0; round < 2; round++) {
     await ask("browser_navigate", { url: "https://shop.test/form" });
@@ -1293,7 +1297,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
 
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
-    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">`,
+    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,
   );
   const navigate = (path: string) =>
     ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });
