@@ -1362,6 +1362,18 @@ test("a tab whose shop doesn't answer is told, and can be closed, as one that a 
   expect([silent.length, await browser.listPages()]).toEqual([2, before]);
 });
 
+test("the print preview stays open, and known, as an address opens beside it", async () => {
+  const { ask } = await onForm();
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const dialogs = await chromium.browser.dialogs.watch(pageId);
+  dialogs.open = { type: "print", message: "", isTold: true };
+  const { pageId: beside } = Object(await ask("browser_navigate", { url: "https://shop.test/next" }));
+  for (const tool of ["browser_close_tab", "browser_get_page_content"])
+    await expect(ask(tool, { pageId })).rejects.toThrow("the print preview is open");
+  await chromium.browser.closePage(beside);
+  dialogs.open = undefined;
+});
+
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
   const { ask, evaluate } = await onForm(`<button onclick="confirm('Delete all?')">Delete</button>`);
   await ask("browser_snapshot");
