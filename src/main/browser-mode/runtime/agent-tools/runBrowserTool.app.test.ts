@@ -16,6 +16,7 @@ const FORM = `<title>Form</title><body style="height: 3000px">Hello
   <button onclick="did.push('click')">Go</button><script>did = []</script>`;
 
 const FIELD = `<textarea style="height: 90px"></textarea>`;
+const WORKER = `<script>new Worker("data:,")</script>`;
 
 /** In a page with this, time passes ten times as fast. */
 const FAST_TIME = `<script>
@@ -927,8 +928,11 @@ test("a look doesn't wait for what the page before went on asking for", async ()
   expect(performance.now() - startedAt).toBeLessThan(4000);
 });
 
-test("a look doesn't wait for another site's frame, whose end the page isn't told", async () => {
-  const { ask } = await onForm(`<iframe src="https://other.test/"></iframe>`);
+test.each([
+  ["another site's frame", `<iframe src="https://other.test/"></iframe>`],
+  ["a worker's script", WORKER],
+])("a look doesn't wait for %s, whose end the page isn't told", async (_, html) => {
+  const { ask } = await onForm(html);
   const startedAt = performance.now();
   for (let round = 0; round < 2; round++) {
     await ask("browser_navigate", { url: "https://shop.test/form" });
@@ -1317,7 +1321,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
 
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
-    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">`,
+    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,
   );
   const navigate = (path: string) =>
     ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });
@@ -1380,6 +1384,18 @@ test("a tab whose shop doesn't answer is told, and can be closed, as one that a 
   const silent = (await browser.listPages()).slice(before.length);
   await Promise.all(silent.map(({ pageId }) => ask("browser_close_tab", { pageId })));
   expect([silent.length, await browser.listPages()]).toEqual([2, before]);
+});
+
+test("the print preview stays open, and known, as an address opens beside it", async () => {
+  const { ask } = await onForm();
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const dialogs = await chromium.browser.dialogs.watch(pageId);
+  dialogs.open = { type: "print", message: "", isTold: true };
+  const { pageId: beside } = Object(await ask("browser_navigate", { url: "https://shop.test/next" }));
+  for (const tool of ["browser_close_tab", "browser_get_page_content"])
+    await expect(ask(tool, { pageId })).rejects.toThrow("the print preview is open");
+  await chromium.browser.closePage(beside);
+  dialogs.open = undefined;
 });
 
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {

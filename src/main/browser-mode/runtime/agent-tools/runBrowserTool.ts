@@ -152,6 +152,7 @@ const TOOLS: Record<string, ToolWork> = {
     const dialogs = await browser.dialogs.watch(pageId);
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await browser.keepInPlace(() => dialogs.dismiss());
+    if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);

@@ -18,7 +18,7 @@ export interface DialogWatch {
   /** While it is open the page answers no command, or takes no click. */
   open: PageDialog | undefined;
   readonly openings: ListenerSet<[PageDialog]>;
-  /** As with "Cancel". */
+  /** As with "Cancel". Only the person closes the print preview. */
   dismiss(): Promise<void>;
   /** Meanwhile a page that wants a file opens no dialog in front of the person. It is only told. */
   refuseFiles<Result>(work: () => Promise<Result>): Promise<Result>;
@@ -103,6 +103,7 @@ export class PageDialogs {
       open: undefined,
       openings: new ListenerSet(),
       async dismiss() {
+        if (watch.open?.type === "print") return;
         // The page may open the next one before we hear that this is closed.
         watch.open = undefined;
         // It fails when the person was quicker.

@@ -65,8 +65,8 @@ export class PageRequests {
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
-        // The end of another site's frame is told elsewhere, and a look doesn't read what is in frames.
-        if (requestId !== loaderId || frameId === pageId) underWay.add(requestId);
+        // The end of another site's frame, or of a worker's script, which has no loader, is told elsewhere. A look reads neither.
+        if (loaderId && (requestId !== loaderId || frameId === pageId)) underWay.add(requestId);
       }),
       // The next document ends what the one before has asked for, and not all of that is told.
       connection.onEvent("Page.frameNavigated", ({ frame }, source) => {

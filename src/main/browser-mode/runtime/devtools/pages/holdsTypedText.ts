@@ -7,8 +7,8 @@ import { withBarePageSession } from "../targets/sessions.ts";
 import { listTargets } from "../targets/targetInfo.ts";
 import { pageActionScript } from "./pageScripts.ts";
 
-/** A page, or a frame with a process of its own. */
-const Target = openRecord({ targetId: z.string(), parentId: z.string().optional() });
+/** With a process of its own. A page's workers are listed like it, but hold no text and don't answer. */
+const FrameTarget = openRecord({ targetId: z.string(), parentId: z.string(), type: z.literal("iframe") });
 const FrameTree = openRecord({ frame: openRecord({ id: z.string() }), childFrames: z.unknown().optional() });
 const CAN_UNDO = `document.queryCommandEnabled("undo")`;
 
@@ -17,10 +17,10 @@ const CAN_UNDO = `document.queryCommandEnabled("undo")`;
  * doesn't answer, as behind a message. One that has crashed holds nothing.
  */
 export async function holdsTypedText(connection: CdpConnection, pageId: string): Promise<boolean | undefined> {
-  const targets = readRecords(Target, await listTargets(connection));
+  const frames = readRecords(FrameTarget, await listTargets(connection));
   const withFrames = (id: string): string[] => [
     id,
-    ...targets.filter(({ parentId }) => parentId === id).flatMap(({ targetId }) => withFrames(targetId)),
+    ...frames.filter(({ parentId }) => parentId === id).flatMap(({ targetId }) => withFrames(targetId)),
   ];
   return isAnyTrue(withFrames(pageId).map((id) => isTypedInto(connection, id)));
 }
