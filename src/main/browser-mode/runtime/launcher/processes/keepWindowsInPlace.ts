@@ -43,7 +43,8 @@ export async function keepWindowsInPlace<Result>(
   const desktop = await Desktop.of(browser.env);
   if (!desktop) return work();
   const last = kept.get(browser.pid);
-  const windows = last?.isInUse ? last : new KeptWindows(desktop, browser, last?.over, inUse);
+  // What has just opened may have the keyboard by the time that we get an answer.
+  const windows = last?.isInUse ? last : new KeptWindows(desktop, browser, last?.over, inUse ?? desktop.inFront);
   kept.set(browser.pid, windows);
   return windows.during(work);
 }
