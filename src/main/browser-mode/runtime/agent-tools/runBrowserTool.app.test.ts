@@ -1045,6 +1045,18 @@ test("a row that opens under the press, while another closes, is still the same 
   expect(await evaluate("did")).toEqual(["Mug"]);
 });
 
+test("a click that the page has been spared isn't made after all when the page is then busy for long", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<h1>Order 17</h1><button onclick="did++">Refund</button><script>
+    did = 0;
+    const work = () => { for (const start = Date.now(); Date.now() < start + 600; ); };
+    const goOn = () => (document.querySelector("h1").textContent = "Order 18", setTimeout(work));
+    addEventListener("pointerdown", goOn, { capture: true, once: true });
+  </script>`);
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("nothing was clicked");
+  expect(await evaluate("did")).toBe(0);
+});
+
 test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
   const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
     let counting;

@@ -22,6 +22,7 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
       if (!event.isTrusted) return;
       if (event.type === EVENTS[kind][0]) hasMissed = !hits(event.target);
       if (!hasMissed) return end();
+      resolve(true);
       event.preventDefault();
       event.stopImmediatePropagation();
       if (RELEASES.includes(event.type)) setTimeout(end);
@@ -32,7 +33,8 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
       endEarlier?.();
       end();
     });
-    setTimeout(end, PATIENCE_MS);
+    // A page that is busy meanwhile would otherwise get the end of what it was spared.
+    setTimeout(() => hasMissed || end(), PATIENCE_MS);
   });
 }
 
