@@ -2,7 +2,7 @@ import { Extension } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
-import { alignRows, textWithCells } from "./textWithCells.ts";
+import { fillFirstRow, textWithCells } from "./textWithCells.ts";
 
 /** Written by the browser where a selection begins or ends between two cells or paragraphs. It is no line of the text. */
 const SELECTION_EDGE = '<br class="Apple-interchange-newline">';
@@ -46,8 +46,8 @@ export const PastedText = Extension.create<PastedTextOptions>({
           },
           transformPastedHTML(html) {
             const { body } = new DOMParser().parseFromString(html, "text/html");
-            const isChanged = alignRows(body, brought?.getData("text/plain") ?? "");
-            return (isChanged ? body.innerHTML : html).replaceAll(SELECTION_EDGE, "");
+            const isFilled = fillFirstRow(body, brought?.getData("text/plain") ?? "");
+            return (isFilled ? body.innerHTML : html).replaceAll(SELECTION_EDGE, "");
           },
           transformPasted(slice, view) {
             const text = brought?.getData("text/plain").replace(/\r\n?/g, "\n");

@@ -1,4 +1,4 @@
-import { maxBy, takeWhile, uniq } from "es-toolkit";
+import { maxBy, sumBy, uniq } from "es-toolkit";
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 
 /** Stands for the line of a field's text: what was typed or filled in by a script isn't in the HTML. */
@@ -6,9 +6,6 @@ const LINE = "\0";
 
 /** Within a cell: what stands below it is still at the cell's column. */
 const BREAK = "\r";
-
-/** A cell in which rows are ticked, with nothing to paste but perhaps a text. */
-const TICK = ":has([type=checkbox]):not(:has(img, select, textarea, input:not([type=checkbox])))";
 
 /**
  * What was copied, with a tab between the cells of a row. Browsers write a cell that holds a block, as those of most shops
@@ -27,9 +24,13 @@ export function textWithCells(copied: string, html: string): string {
     bareCells[0].before(row);
     row.append(...bareCells);
   }
-  if (!body.querySelector(CELLS)) return text;
-  alignRows(body, text);
+  fillFirstRow(body, text);
   const rows = cellsByRow(body);
+  const tabs = sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0));
+  // Where only a row's last cell holds a block, the text has each tab, but that cell on a line of its own.
+  const emptyEnds = [...rows.values()].filter((cells) => !lettersOf(cells.at(-1), () => LINE).trim());
+  const isTorn = text.split("\t\n").length - 1 > emptyEnds.length;
+  if (text.split("\t").length - Number(isTorn) > tabs) return text;
 
   function lettersOf(node: Node | undefined, fieldText: (field: Element) => string): string {
     const toLetters = (inner?: Node) => lettersOf(inner, fieldText);
@@ -53,60 +54,34 @@ export function textWithCells(copied: string, html: string): string {
   const known = readWith(
     (field) => field.getAttribute("value") || field.getAttribute("placeholder") || field.textContent,
   );
-  const filled = known ?? readWith(() => LINE) ?? text;
-  return inLines(filled) === inLines(text) ? text : filled;
-}
-
-/**
- * Gives the first row the cells that it lacks, and takes away a first column of nothing but ticks: in a plan's table it would
- * empty the cells of another column. True if anything changed.
- */
-export function alignRows(body: Element, text: string): boolean {
-  const added = fillFirstRow(body, text);
-  if (!body.querySelector("[type=checkbox]")) return added.length > 0;
-  const leading = [...cellsByRow(body).values()].flatMap(([cell]) => cell ?? []);
-  const others = leading.filter((cell) => !cell.matches(TICK) || cell.textContent.trim());
-  const isTicked = others.length < leading.length && others.every((cell) => added.includes(cell));
-  if (isTicked) for (const cell of leading) cell.remove();
-  return isTicked || added.length > 0;
+  return known ?? readWith(() => LINE) ?? text;
 }
 
 /**
  * Browsers copy a row from where the selection begins. Who drags from the first heading leaves out the tick or the empty
  * corner before it, and each figure would stand under its neighbour's heading. Where it began before the table, the text
  * begins with a line break, and the row is whole. So it does behind a corner that holds one, but then the row has the
- * browser's mark of where the selection began. Returns the cells that it lacked.
+ * browser's mark of where the selection began. True if the row lacked cells.
  */
-function fillFirstRow(body: Element, text: string): Element[] {
+export function fillFirstRow(body: Element, text: string): boolean {
   const isWritten = ({ textContent }: Node) =>
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
   const rows = [...cellsByRow(body)];
-  const copied = rows.slice(rows.findLastIndex(([row]) => row.contains(start)));
-  const first = copied[0]?.[0];
-  if (!first?.contains(start)) return [];
+  const place = rows.findLastIndex(([row]) => row.contains(start));
+  const [first, cells] = rows[place] ?? [];
+  if (!first || !cells) return false;
   const beganInRow = first.querySelector(".Apple-interchange-newline");
-  if (/^[\r\n]/.test(text) && !beganInRow) return [];
+  if (/^[\r\n]/.test(text) && !beganInRow) return false;
+  const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
   // Headings that stay while the rows scroll are a table of their own.
-  const below = copied.find(([row]) => !row.matches("table:not(:has(tbody)) tr"))?.[0];
+  const isHead = first.matches("table:not(:has(tbody)) tr");
+  const [below] = rows[isHead ? place + 1 : place] ?? [];
   const table = rows.filter(([row]) => row.closest("table") === below?.closest("table"));
   const width = maxBy(table, ([, { length }]) => length)?.[1].length ?? 0;
-  const missingIn = (cells: (Element | undefined)[]) => {
-    const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
-    return width - (cells.length - 1 + colSpan);
-  };
-  // What is merged with rows below is missing there, too.
-  const cut = takeWhile(copied, ([row, cells]) => row.parentElement === first.parentElement && missingIn(cells) > 0);
-  return cut.flatMap(([row, cells]) => {
-    const added = Array.from({ length: missingIn(cells) }, () => document.createElement("td"));
-    row.prepend(...added);
-    return added;
-  });
-}
-
-/** Only what tells where each text stands: no spaces and no empty lines. */
-function inLines(text: string): string {
-  return `\n${text}\n`.replace(/[^\S\t\n]+/g, "").replace(/\n+/g, "\n");
+  const missing = width - (cells.length - 1 + colSpan);
+  for (let count = 0; count < missing; count++) first.prepend(document.createElement("td"));
+  return missing > 0;
 }
 
 /** Of a picture and its name, or a text between margins, a table only gives the places. */

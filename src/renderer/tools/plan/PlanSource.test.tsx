@@ -190,12 +190,6 @@ test.each([
     "Item\tPaid\nMug\t9\tEUR\nSum\t9\nTax\t2",
     "| Item | Paid | |\n| --- | --- | --- |\n| Mug | 9 | EUR |\n| Sum | 9 | |\n| Tax | 2 | |",
   ],
-  // Spreadsheets write a tab for each column that a title covers.
-  [
-    "<table><tr><td colspan=3>May<tr><td>Mug<td>9<td>5</table>",
-    "May\t\t\r\nMug\t9\t5\r\n",
-    "| | | |\n| --- | --- | --- |\n| May | | |\n| Mug | 9 | 5 |",
-  ],
   ["", "Mug\v5.00", "Mug\n\n5.00"],
   // Mails hold these signs as pictures.
   ["<p><img alt='❌'> Ship the mug</p>", "❌ Ship the mug", "❌ Ship the mug"],
@@ -232,12 +226,6 @@ test.each([
   ["", "Bag\t2\n\n\t\n\t5\n", "| Bag | 2 |\n| | |\n| | 5 |"],
   // Spreadsheets put quotes around a cell of several lines.
   ["<table><tr><td>Bag<br>red<td>2</table>", '"Bag\nred"\t2', "| Bag<br>red | 2 |"],
-  // Shops have ticks before their rows, of which the first is copied without.
-  [
-    "<table><tr><td>Bag<td>2<tr><td><input type=checkbox><td>Hat<td>3</table>",
-    "Bag\t2\n\tHat\t3",
-    "| Bag | 2 |\n| Hat | 3 |",
-  ],
   ["<table><tr><td>Bag<td rowspan=2>2<tr><td>Hat</table>", "Bag\t2\nHat", "| Bag | 2 |\n| Hat | |"],
 ])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
   const { typeBehind, paste, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");

@@ -319,12 +319,6 @@ test.each([
     "\tPaid\tRefund\n\t9.00\t\n\t\t5.00",
   ],
   [
-    "an order that is merged over two items, copied without the empty cell before it",
-    "#1\tMug\t9.00\nCup\t5.00\n\t#2\tBag\t7.00",
-    `<table><tr><td rowspan="2">#1<td>Mug<td>9.00<tr><td>Cup<td>5.00<tr><td><td>#2<td>Bag<td>7.00</table>`,
-    "\t#1\tMug\t9.00\n\t\tCup\t5.00\n\t#2\tBag\t7.00",
-  ],
-  [
     "a mail's table dragged from its empty corner, which holds a line break",
     "\nPaid\tRefund\nMug\t9.00\t\nCup\t\t5.00",
     `<table><tr><td><br class="Apple-interchange-newline">Paid<td>Refund<tr><td>Mug<td>9.00<td><tr><td>Cup<td><td>5.00</table>`,
