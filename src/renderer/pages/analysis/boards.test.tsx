@@ -96,6 +96,14 @@ test("a deletion that fails costs no favorites, and one that succeeds closes the
   expect(openTabs()).toEqual(["C"]);
 });
 
+test("what the agent puts into an empty group while its deletion is asked about isn't deleted with it", async () => {
+  const { bridge } = show(nav, "A");
+  bridge("deleteNode").mockResolvedValue(treeOf("B"));
+  await choose("A", "Delete");
+  await userEvent.click(screen.getByRole("button", { name: "Delete" }));
+  expect(bridge("deleteNode").mock.calls).toEqual([[{ nodeId: "A", mode: "promote_children" }]]);
+});
+
 test("the tree in answer to a change isn't replaced by an older reading that comes later", async () => {
   const { bridge } = show(nav, "A");
   await screen.findByText("A");

@@ -109,3 +109,11 @@ test("the question about an uninstall stays until the plugin is gone", async () 
   await screen.findByText("Install");
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
 });
+
+test("a double click on Install doesn't cancel it", async () => {
+  openLark({ state: "not_installed" });
+  await screen.findByText("Install");
+  act(() => flows().start("lark", "install"));
+  await act(async () => fireEvent.click(screen.getAllByText("Cancel install")[0] as Element, { detail: 2 }));
+  expect(flows().flows.lark?.kind).toBe("install");
+});
