@@ -304,7 +304,11 @@ test("a new task needs a name, something to do and a model that can be used", as
   let available = false;
   const { asked, toasts } = await showPage([task("a")], {
     "model.validate": ({ modelRef }) => ({ modelRef, available }),
-    "cronTask.create": (params) => task("b", params),
+    "cronTask.create": async (params) => {
+      // What is typed from now on wouldn't be saved.
+      await waitFor(() => expect(field().closest("[inert]")).not.toBeNull());
+      return task("b", params);
+    },
   });
   await userEvent.click(screen.getAllByRole("button", { name: "More actions" })[0] as HTMLElement);
   await click("Create manually", "menuitem");

@@ -141,20 +141,23 @@ export function TaskForm(props: TaskFormProps) {
         <TaskTemplatePicker onBack={() => onViewChange("form")} onChoose={fillFrom} onCancel={onClose} />
       )}
       <div className={cn("flex flex-col gap-3 p-6", view === "templates" && "hidden")}>
+        {/* The form closes once it is saved: what could still be typed meanwhile would be lost. */}
         <div className="flex items-center gap-2 pr-8">
-          <Input
-            ref={nameField}
-            aria-label={t("taskNamePlaceholder")}
-            placeholder={t("taskNamePlaceholder")}
-            value={draft.name}
-            onChange={({ target }) => edit({ name: target.value })}
-          />
-          <Button variant="outline" onClick={() => onViewChange("templates")}>
-            {t("useTemplate")}
-          </Button>
+          <div inert={isSubmitting} className="contents">
+            <Input
+              ref={nameField}
+              aria-label={t("taskNamePlaceholder")}
+              placeholder={t("taskNamePlaceholder")}
+              value={draft.name}
+              onChange={({ target }) => edit({ name: target.value })}
+            />
+            <Button variant="outline" onClick={() => onViewChange("templates")}>
+              {t("useTemplate")}
+            </Button>
+          </div>
           <Dialog.Close className="top-8" />
         </div>
-        <div>
+        <div inert={isSubmitting}>
           <ChatComposer
             ref={composer}
             variant="form"
