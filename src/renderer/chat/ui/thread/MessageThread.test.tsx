@@ -204,6 +204,15 @@ test.each<[string, Partial<MessageThreadProps>, string[]]>([
   expect(screen.queryAllByText("Stopped")).toHaveLength(props.sessionStatus === "interrupted" ? 1 : 0);
 });
 
+test("an answer that broke off still says so when the next message has taken its error card away", () => {
+  const finalizationsByTurnId = new Map([["t1", { finalAssistantMessageId: "t1:final", status: "failed" } as const]]);
+  const messages = [asked("t1"), said("t1:final", text("Refund #4100 and"))];
+  const change = showThread({ ...failure, finalizationsByTurnId, messages });
+  expect(screen.queryByText("Failed")).toBeNull();
+  change({ runError: null, failedTurnId: null, messages: [...messages, asked("t2")] });
+  expect(screen.getByText("Failed")).toBeVisible();
+});
+
 test("a wish that was cut off before the assistant's first word says so", () => {
   const execution = settleExecutionTimer(startExecutionTimer("t1", null, 0), "t1", "", "cancelled", 4000);
   showThread({

@@ -30,8 +30,8 @@ export interface UserRow {
 export interface TurnRow {
   kind: "turn";
   header: TurnHeader | undefined;
-  /** Its text was cut off where it ends. */
-  endsStopped: boolean;
+  /** Why its text was cut off where it ends. */
+  cutOff: "stopped" | "failed" | undefined;
   /** Folds away under the header. Until the turn is finalized, the answer being written is part of it. */
   work: ShownMessage[];
   answers: ShownMessage[];

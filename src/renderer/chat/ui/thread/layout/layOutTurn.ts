@@ -50,10 +50,11 @@ export function layOutTurn(
 
   const last = turn.at(-1);
   const endsInText = last?.message.parts.findLast(({ type }) => type !== "thinking")?.type === "text";
+  const header = headerOf(work, state);
   return {
     kind: "turn",
-    header: headerOf(work, state),
-    endsStopped: endsInText && !isRunning && wasStopped(last, state),
+    header,
+    cutOff: endsInText && !isRunning ? whyCutOff(last, state, header) : undefined,
     work: work.map(show),
     answers: answers.map(show),
     artifacts: carrier ? [] : artifacts,
@@ -80,14 +81,21 @@ function headerOf(work: MessageFacts[], { sessionStatus }: ThreadState): TurnHea
 const hasEndedAtWork = ({ message, finalization }: MessageFacts) =>
   finalization?.status !== "completed" && message.parts.some(({ type }) => type === "tool-call");
 
-function wasStopped({ finalization, isLast }: MessageFacts, { sessionStatus }: ThreadState): boolean {
-  return finalization?.status === "interrupted" || (sessionStatus === "interrupted" && isLast);
+function whyCutOff(entry: MessageFacts, state: ThreadState, header: TurnHeader | undefined): TurnRow["cutOff"] {
+  const status = entry.finalization?.status;
+  if (status === "interrupted" || (state.sessionStatus === "interrupted" && entry.isLast)) return "stopped";
+  // Only where neither header nor error card tells of it.
+  return status === "failed" && !header && !hasErrorCard(entry, state) ? "failed" : undefined;
 }
 
-function isRatable({ isFinalResult, isInProgress, isLast, turnId }: MessageFacts, state: ThreadState): boolean {
-  const wasCutOff = state.sessionStatus === "interrupted" && isLast;
-  const hasFailed = state.runError && (state.failedTurnId ? turnId === state.failedTurnId : isLast);
-  return isFinalResult && !isInProgress && !wasCutOff && !hasFailed;
+/** It goes with the next message. */
+function hasErrorCard({ isLast, turnId }: MessageFacts, { runError, failedTurnId }: ThreadState): boolean {
+  return Boolean(runError) && (failedTurnId ? turnId === failedTurnId : isLast);
+}
+
+function isRatable(entry: MessageFacts, state: ThreadState): boolean {
+  const wasCutOff = state.sessionStatus === "interrupted" && entry.isLast;
+  return entry.isFinalResult && !entry.isInProgress && !wasCutOff && !hasErrorCard(entry, state);
 }
 
 function planFactsOf(

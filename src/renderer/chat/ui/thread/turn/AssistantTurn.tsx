@@ -12,7 +12,7 @@ import { ExecutionHeader } from "./ExecutionHeader.tsx";
 import { joinSubAgentRuns, toMessageBlocks } from "./toMessageBlocks.ts";
 
 /** A turn of the assistant: its header, the work behind it, then its answer and files. */
-export function AssistantTurn({ header, endsStopped, work, answers, artifacts, pendingLine }: TurnRow) {
+export function AssistantTurn({ header, cutOff, work, answers, artifacts, pendingLine }: TurnRow) {
   const { t } = useTranslation("chat");
   const surroundings = use(ThreadContext);
   const { onOpenFile, onToolCallClick, subAgentStatuses } = surroundings;
@@ -36,7 +36,11 @@ export function AssistantTurn({ header, endsStopped, work, answers, artifacts, p
           isPastWork={header?.finalized === true && work.includes(entry)}
         />
       ))}
-      {endsStopped && <p className="text-muted-foreground text-xs">{t("actions.statusStopped")}</p>}
+      {cutOff && (
+        <p className="text-muted-foreground text-xs">
+          {t(cutOff === "stopped" ? "actions.statusStopped" : "actions.statusFailed")}
+        </p>
+      )}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />
       {pendingLine && !hasOwnChip && (
         <ProcessToolLine part={pendingLine} onClick={onToolCallClick && (() => onToolCallClick(pendingLine.id))} />
