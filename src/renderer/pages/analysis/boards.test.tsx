@@ -98,8 +98,11 @@ test("a deletion that fails costs no favorites, and one that succeeds closes the
 
 test("what the agent puts into an empty group while its deletion is asked about isn't deleted with it", async () => {
   const { bridge } = show(nav, "A");
-  bridge("deleteNode").mockResolvedValue(treeOf("B"));
   await choose("A", "Delete");
+  bridge("getSnapshot").mockResolvedValue(treeOf("A(B)"));
+  await queryClient.refetchQueries();
+  await screen.findByRole("radio", { name: /all child pages/ });
+  bridge("deleteNode").mockResolvedValue(treeOf("B"));
   await userEvent.click(screen.getByRole("button", { name: "Delete" }));
   expect(bridge("deleteNode").mock.calls).toEqual([[{ nodeId: "A", mode: "promote_children" }]]);
 });

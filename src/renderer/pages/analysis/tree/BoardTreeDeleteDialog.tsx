@@ -14,7 +14,7 @@ interface BoardTreeDeleteDialogProps {
   onClose(): void;
 }
 
-/** Asks how much goes with a node that has children. Those that come while a childless one's question is open are kept. */
+/** Asks how much goes with a node that has children. */
 export function BoardTreeDeleteDialog(props: BoardTreeDeleteDialogProps) {
   const { nodeName, hasChildren, isDeleting, onConfirm, onClose } = props;
   const { t } = useTranslation("analysis");
@@ -33,7 +33,7 @@ export function BoardTreeDeleteDialog(props: BoardTreeDeleteDialogProps) {
       confirmText={t("deleteConfirm")}
       confirmButtonVariant="destructive"
       confirmDisabled={isDeleting}
-      onConfirm={() => onConfirm(mode)}
+      onConfirm={() => onConfirm(hasChildren ? mode : "cascade")}
     >
       {t("deleteBody")}
       {hasChildren && (
