@@ -1057,6 +1057,33 @@ test("a click that the page has been spared isn't made after all when the page i
   expect(await evaluate("did")).toBe(0);
 });
 
+test("a press that a busy page has missed and never answered costs the person no click", async () => {
+  const { ask, evaluate } = await onForm(`<h1>Order 17</h1><button onclick="did++">Refund</button><script>
+    did = 0;
+    const goOn = () => (document.querySelector("h1").textContent = "Order 18");
+    addEventListener("pointerdown", goOn, { capture: true, once: true });
+  </script>`);
+  const { browser } = chromium;
+  await ask("browser_snapshot");
+  const send = browser.connection.send.bind(browser.connection);
+  const sending = vi.spyOn(browser.connection, "send").mockImplementation(async (method, ...more) => {
+    const answer = await send(method, ...more);
+    if (method === "Input.dispatchMouseEvent" && more[0]?.type === "mousePressed")
+      throw new CdpError("CDP_COMMAND_TIMEOUT", "No answer in 5 s");
+    return answer;
+  });
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("still busy");
+  sending.mockRestore();
+  const [{ x, y }] = Object(await ask("browser_get_clickable_elements"));
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const click = { x, y, button: "left", clickCount: 1 };
+  await withPageSession(browser.connection, pageId, async (sessionId) => {
+    for (const type of ["mousePressed", "mouseReleased"])
+      await browser.connection.send("Input.dispatchMouseEvent", { ...click, type }, sessionId);
+  });
+  expect(await evaluate("did")).toBe(1);
+});
+
 test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
   const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
     let counting;

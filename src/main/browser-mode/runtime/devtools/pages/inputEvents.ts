@@ -149,6 +149,8 @@ async function sendInput(
 ): Promise<void> {
   await connection.send(method, event, sessionId).catch((error) => {
     if (!(error instanceof CdpError) || error.code !== "CDP_COMMAND_TIMEOUT") throw error;
+    // Nothing more is sent, and a guard that still waits for it would hold back the person's next click.
+    void evaluateInSession(connection, sessionId, { expression: pageActionScript("endGuard") }).catch(() => {});
     const advice =
       "it may have been carried out, so don't repeat it before the page's text or a picture shows that it wasn't";
     throw new CdpError(error.code, `the page is still busy with this: ${advice}`);
