@@ -88,7 +88,14 @@ test("a deletion that fails costs no favorites, and one that succeeds closes the
   };
   await removeAll();
   expect([toasts, bridge("remove").mock.calls, openTabs()]).toEqual([["Failed to delete node"], [], ["A", "B", "C"]]);
+  // The question reads the same until all of it is done.
+  const choices: number[] = [];
+  bridge("remove").mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    choices.push(screen.queryAllByRole("radio").length);
+  });
   await removeAll();
+  expect(choices).toEqual([2, 2]);
   expect(bridge("remove").mock.calls).toEqual([
     ["dashboard", "A"],
     ["dashboard", "B"],
