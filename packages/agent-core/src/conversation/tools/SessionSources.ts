@@ -114,11 +114,11 @@ export class SessionSources {
     );
   }
 
-  /** What may have written files without being shown. This session's own come last. */
+  /** What may have written files without being shown, so no command that was refused. This session's own come last. */
   get writingCalls(): PastCall[] {
     const { calls, ownCalls } = this.#read();
     return [...calls, ...ownCalls].filter((call) =>
-      call.toolName === "exec" ? call.hasRun && !call.isAllowed : writesFile(call),
+      call.toolName === "exec" ? call.hasRun && !call.isOurs && !call.isAllowed : writesFile(call),
     );
   }
 

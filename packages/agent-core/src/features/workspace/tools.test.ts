@@ -491,8 +491,9 @@ test.skipIf(process.platform === "win32")(
 test("a command's card shows what the agent has written since the last one, whatever the command calls it", async () => {
   const path = "helpers/sum.sh";
   const run = call("exec", { command: "sh helpers/s*", connects: true });
+  const neverRan = call("exec", { command: "rm prices.csv", connects: "no" });
   const rounds = [
-    [call("write", { path, content: "echo 1" }), run, run],
+    [neverRan, call("write", { path, content: "echo 1" }), run, run],
     [run],
     [call("edit", { path, oldText: "1", newText: "2" }), call("exec", { command: `echo 3 > ${path}`, connects: true })],
     // What the user allowed has changed it.
