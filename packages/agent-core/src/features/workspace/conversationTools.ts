@@ -1,5 +1,14 @@
 import { existsSync } from "node:fs";
-import { nonBlankText, openRecord, type TodoCard, TodoItem, WaitingCard, WaitingOption, z } from "@korvane/protocol";
+import {
+  nonBlankText,
+  openRecord,
+  strictRecord,
+  type TodoCard,
+  TodoItem,
+  WaitingCard,
+  WaitingOption,
+  z,
+} from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
@@ -59,7 +68,8 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     description:
       "Hands a task to a sub-agent, which doesn't see this chat. Returns its answer and the folder of its files, if any. Several run side by side.",
     needsMainSession: true,
-    args: openRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
+    // Under another name, the task itself would be lost.
+    args: strictRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
     prepare: ({ description, prompt = description }, { toolCallId, runChild }) => ({
       runsAlongside: true,
       async work() {

@@ -10,6 +10,7 @@ import {
   nonNegativeInteger,
   openRecord,
   positiveInteger,
+  strictRecord,
   type TextEncoding,
   z,
 } from "@korvane/protocol";
@@ -76,7 +77,8 @@ export const fileTools = (): Tool[] => [
     resultOrigin: "ours",
     description: "Writes a file, replacing one of that name, which you must have read to its end.",
     writes: true,
-    args: openRecord({
+    // Some models know such a tool that can also append.
+    args: strictRecord({
       path: nonEmptyText,
       content: z.string(),
       encoding: z

@@ -57,6 +57,18 @@ test("files of the workspace are written, edited and read without asking; mistak
   ]);
 });
 
+test("a call that would do something else without what its tool doesn't know isn't carried out", async () => {
+  const model = modelCalling(
+    ["write", { path: "texts.md", content: "The second text", append: true }],
+    ["spawn_agent", { description: "Mug", instructions: "Write a text for the enamel mug." }],
+  );
+  const { window } = await signedInAgent({ model });
+  await window.run("go");
+  expect(outputsIn(window).map(({ data }) => data.error)).toEqual(
+    ["append", "instructions"].map((name) => `Unrecognized key: "${name}"`),
+  );
+});
+
 test("when the project's folder has been renamed, the model hears of it and makes no second one", async () => {
   const project = join(freshHome(), "shop");
   mkdirSync(project);
@@ -72,24 +84,24 @@ test("when the project's folder has been renamed, the model hears of it and make
   expect(existsSync(project)).toBe(false);
 });
 
-test.each(["exec", "write"])(
-  "a chat of the earlier product has its company's folder as soon as %s needs it",
-  async (name) => {
-    const { agent, home, window } = await signedInAgent();
-    const { sessionId } = await window.run("hello");
-    agent.kill();
-    const folder = join(companyFolderIn(home), "workspace");
-    const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
-    store.prepare("UPDATE session SET workspace_scope = 'legacy_shared', workspace_root = ?").run(folder);
-    closeDatabase(store);
-    const model = modelCalling([name, { command: "pwd", path: "a.txt", content: "a" }]);
-    const again = await signedInAgent({ home, model });
-    const last = await again.window.run("go", { sessionId, authorizationPreference: "auto_execute" });
-    if (last.event.type === "WAITING_REQUESTED") await again.window.answer(last);
-    expect(outputsIn(again.window)).toMatchObject([{ ok: true }]);
-    expect(existsSync(folder)).toBe(true);
-  },
-);
+test.each([
+  ["exec", { command: "pwd" }],
+  ["write", { path: "a.txt", content: "a" }],
+])("a chat of the earlier product has its company's folder as soon as %s needs it", async (name, args) => {
+  const { agent, home, window } = await signedInAgent();
+  const { sessionId } = await window.run("hello");
+  agent.kill();
+  const folder = join(companyFolderIn(home), "workspace");
+  const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
+  store.prepare("UPDATE session SET workspace_scope = 'legacy_shared', workspace_root = ?").run(folder);
+  closeDatabase(store);
+  const model = modelCalling([name, args]);
+  const again = await signedInAgent({ home, model });
+  const last = await again.window.run("go", { sessionId, authorizationPreference: "auto_execute" });
+  if (last.event.type === "WAITING_REQUESTED") await again.window.answer(last);
+  expect(outputsIn(again.window)).toMatchObject([{ ok: true }]);
+  expect(existsSync(folder)).toBe(true);
+});
 
 test("a write that leaves the workspace, by its path or by a link, waits for approval; plan mode has none", async () => {
   const [project, outside] = [freshHome(), freshHome()];
