@@ -88,6 +88,14 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   return { ...started, lists, places, targets, heard, ports, overlay, outputs, answerOf, request };
 }
 
+test("what a page says comes before its controls: of an earlier look only the start is left", async () => {
+  const { storeName, ...page } = Object(RESULTS.browser_snapshot);
+  const answers = [{ ok: true, result: { ...page, text: "Saving failed", storeName } }];
+  const { window, outputs } = await agentWithBrowser({ model: modelCalling(["bm_snapshot", {}]) }, answers);
+  await window.run("Save it");
+  expect(JSON.stringify(outputs())).toMatch(/Tea US.*Saving failed.*Download the orders/);
+});
+
 test("browse opens the page, waits for it, quotes it and keeps its picture, all over one port", async () => {
   const stillLoading = { ok: true, result: { url: "", title: "", state: "loading" } };
   const { window, home, heard, ports, outputs, answerOf } = await agentWithBrowser({}, [

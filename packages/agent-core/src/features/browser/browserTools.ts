@@ -242,10 +242,13 @@ function listedTabs(answer: unknown): Presented {
   return { data: { tabs } };
 }
 
-/** A control is named by its index. Three hundred places would only fill the model's window. */
+/**
+ * A control is named by its index. Three hundred places would only fill the model's window. Later, of a long result only
+ * the start is left, so what the page says comes before the details of its controls.
+ */
 function seenPage(answer: unknown): Presented {
-  const page = checked(PageWithControls, answer);
-  return { data: { snapshot: { ...page, elements: page.elements.map(({ x, y, ...element }) => element) } } };
+  const { text, elements, ...page } = checked(PageWithControls, answer);
+  return { data: { snapshot: { ...page, text, elements: elements.map(({ x, y, ...element }) => element) } } };
 }
 
 function textInPieces(answer: unknown, { params }: CallInProgress): Presented {
