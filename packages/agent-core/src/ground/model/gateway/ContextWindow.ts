@@ -76,6 +76,8 @@ export class ContextWindow {
     // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
     const goesOn =
       before &&
+      // In plan mode there are fewer tools.
+      before.size.bytes < size.bytes &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
     if (!goesOn) this.#highest.delete(session);
