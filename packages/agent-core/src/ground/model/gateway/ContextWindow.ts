@@ -1,4 +1,5 @@
 import { isPlainObject } from "@korvane/protocol";
+import { sum } from "es-toolkit";
 import type { ModelInput, Reading } from "../TurnModel.ts";
 
 /** In tokens: most services take more, and a longer request is slow and dear. */
@@ -77,7 +78,7 @@ export class ContextWindow {
     const goesOn =
       before &&
       // In plan mode there are fewer tools.
-      before.size.bytes < size.bytes &&
+      bytesBeside(before.size) <= bytesBeside(size) &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
     if (!goesOn) this.#highest.delete(session);
@@ -107,6 +108,9 @@ export class ContextWindow {
     return Math.round((known?.tokens ?? 0) + (bytes - (known?.size.bytes ?? 0)) * tokensPerByte);
   }
 }
+
+/** Of the instructions and the tools. */
+const bytesBeside = ({ messages, bytes }: RequestSize) => bytes - sum(messages);
 
 /** Undefined when the entry of a model list doesn't say. */
 export function listedWindowOf(entry: Record<string, unknown>): number | undefined {
