@@ -1057,6 +1057,35 @@ test("a click that the page has been spared isn't made after all when the page i
   expect(await evaluate("did")).toBe(0);
 });
 
+/** The page does what it is asked for, but such answers come too late. */
+function hangFromPressOn(silent: string) {
+  const { connection } = chromium.browser;
+  const send = connection.send.bind(connection);
+  let hasPressed = false;
+  const sending = vi.spyOn(connection, "send").mockImplementation(async (method, ...more) => {
+    const answer = await send(method, ...more);
+    hasPressed ||= more[0]?.type === "mousePressed";
+    if (hasPressed && method === silent) throw new CdpError("CDP_COMMAND_TIMEOUT", "No answer in 5 s");
+    return answer;
+  });
+  return () => sending.mockRestore();
+}
+
+test.each(["Input.dispatchMouseEvent", "Runtime.evaluate"])(
+  "a press after which the page hangs clicks nothing, and isn't held for good (%s)",
+  async (silent) => {
+    const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
+      did = [];
+      onpointerdown = onpointerup = ({ type }) => did.push(type);
+    </script>`);
+    await ask("browser_snapshot");
+    const answerAgain = hangFromPressOn(silent);
+    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(/still busy|held back/);
+    answerAgain();
+    await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
+  },
+);
+
 test("a press that a busy page has missed and never answered costs the person no click", async () => {
   const { ask, evaluate } = await onForm(`<h1>Order 17</h1><button onclick="did++">Refund</button><script>
     did = 0;
@@ -1065,15 +1094,9 @@ test("a press that a busy page has missed and never answered costs the person no
   </script>`);
   const { browser } = chromium;
   await ask("browser_snapshot");
-  const send = browser.connection.send.bind(browser.connection);
-  const sending = vi.spyOn(browser.connection, "send").mockImplementation(async (method, ...more) => {
-    const answer = await send(method, ...more);
-    if (method === "Input.dispatchMouseEvent" && more[0]?.type === "mousePressed")
-      throw new CdpError("CDP_COMMAND_TIMEOUT", "No answer in 5 s");
-    return answer;
-  });
+  const answerAgain = hangFromPressOn("Input.dispatchMouseEvent");
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("still busy");
-  sending.mockRestore();
+  answerAgain();
   const [{ x, y }] = Object(await ask("browser_get_clickable_elements"));
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const click = { x, y, button: "left", clickCount: 1 };

@@ -110,16 +110,20 @@ async function pressAndRelease(
   await send("mousePressed");
   // Now the fields are left, and the page hasn't handled the click, which may send them. Both are sent at once, as the button
   // may move while it is held.
-  const guarded = guard(connection, sessionId, "missesNextRelease", act).catch(() => undefined);
+  let isSilent = false;
+  const guarded = guard(connection, sessionId, "missesNextRelease", act).catch((error) => {
+    isSilent = isTimeout(error);
+  });
   const tellPressed = pageActionScript("tellPressed", press);
   const answer = await evaluateInSession(connection, sessionId, { expression: tellPressed }).catch(() => {});
   const { rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten: [], x: press.x, y: press.y };
   const released = await guarded;
-  const { isHeldUp } = act;
-  act.isDone ||= !isHeldUp;
-  if (!isHeldUp) await send("mouseReleased", { ...place, modifiers });
+  // A page that hangs may have changed by the time that it gets the click.
+  const isHeldBack = act.isHeldUp || isSilent;
+  act.isDone ||= !isHeldBack;
+  if (!isHeldBack) await send("mouseReleased", { ...place, modifiers });
   const { hasMissed, changedBeside } = (await released?.()) ?? {};
-  if (hasMissed || isHeldUp) {
+  if (hasMissed || isHeldBack) {
     // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
     // outside, so it comes over the field.
     const expression = pageActionScript("pointOfFilled");
@@ -140,6 +144,14 @@ function requireWay({ isHeldUp }: Act): void {
   if (isHeldUp) throw new CdpError("EVALUATE_FAILED", "a dialog has come before this");
 }
 
+/** By what was pressed. That of the mouse comes outside, where it clicks nothing. */
+const RELEASES: Record<string, CdpFields> = {
+  mousePressed: { type: "mouseReleased", x: -1, y: -1 },
+  keyDown: { type: "keyUp" },
+};
+
+const isTimeout = (error: unknown) => error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT";
+
 /** The browser answers once the page has dealt with it, which may take longer than anybody waits. */
 async function sendInput(
   connection: CdpConnection,
@@ -148,9 +160,10 @@ async function sendInput(
   sessionId: string,
 ): Promise<void> {
   await connection.send(method, event, sessionId).catch((error) => {
-    if (!(error instanceof CdpError) || error.code !== "CDP_COMMAND_TIMEOUT") throw error;
-    // Nothing more is sent, and a guard that still waits for it would hold back the person's next click.
-    void evaluateInSession(connection, sessionId, { expression: pageActionScript("endGuard") }).catch(() => {});
+    if (!isTimeout(error)) throw error;
+    // What stays pressed counts on, and a guard that still waits for the release would hold back the person's next click.
+    const release = RELEASES[String(event.type)];
+    if (release) void connection.send(method, { ...event, ...release }, sessionId).catch(() => {});
     const advice =
       "it may have been carried out, so don't repeat it before the page's text or a picture shows that it wasn't";
     throw new CdpError(error.code, `the page is still busy with this: ${advice}`);
