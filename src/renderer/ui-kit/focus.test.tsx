@@ -1,4 +1,4 @@
-import { fireEvent } from "@testing-library/react";
+import { fireEvent, waitFor } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { followFocus } from "./focus.ts";
@@ -15,4 +15,18 @@ test("the second press of a double click takes nobody from a text, and gives no 
   text?.blur();
   const keepsFocus = !fireEvent.mouseDown(next as HTMLElement, { detail: 2 });
   expect(keepsFocus).toBe(true);
+});
+
+test("what is still typed when a form closes doesn't press the button that has opened it", async () => {
+  document.body.innerHTML = "<main><button>Run now</button><div><form data-opened><input></form></div></main>";
+  onTestFinished(followFocus());
+  const [button, around, field] = ["button", "div", "input"].map((it) => document.querySelector<HTMLElement>(it));
+  button?.focus();
+  await userEvent.type(field as HTMLElement, "and");
+  around?.toggleAttribute("hidden");
+  field?.blur();
+  await userEvent.keyboard(" so on");
+  expect(document.body).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await waitFor(() => expect(button).toHaveFocus());
 });

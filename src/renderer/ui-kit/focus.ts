@@ -18,7 +18,7 @@ const OPENED = "[data-base-ui-portal], [data-opened]";
 /** What has the focus, and all around it: from a popup, the way leads on to what opened it. */
 let trail: Element[] = [];
 const openers = new WeakMap<Element, Element[]>();
-/** The key that was pressed last, if nothing was clicked since, and whether it wrote. */
+/** The key that was pressed last, if nothing was clicked since, and whether it was meant to write. */
 let lastKey = "";
 let isTyping = false;
 let unwantedKey = "";
@@ -110,10 +110,10 @@ function settleFocus(): void {
   if (isFocusLost() || isCovered(document.activeElement)) goOnFrom(trail);
 }
 
-/** Whether anything has taken the focus. */
+/** Whether anything has taken the focus. The rest of a text that has just gone would press what had opened it. */
 function goOnFrom(used: Element[]): boolean {
   const place = placeIn(used);
-  return place ? focusField(place.getAttribute("data-message-place"), place) : used.some(takesFocus);
+  return place ? focusField(place.getAttribute("data-message-place"), place) : !isTyping && used.some(takesFocus);
 }
 
 /**
@@ -266,7 +266,7 @@ function noteKey(event: KeyboardEvent): void {
   }
   if (!repeat) unwantedKey = "";
   lastKey = key;
-  isTyping = writes(event);
+  isTyping = writes(event) && !focused?.matches(CONTROLS);
   if (!isTyping) settleSoon(settleFocus);
 }
 

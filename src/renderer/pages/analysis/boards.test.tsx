@@ -108,7 +108,9 @@ test("what the agent puts into an empty group while its deletion is asked about 
   await choose("A", "Delete");
   bridge("getSnapshot").mockResolvedValue(treeOf("A(B)"));
   await queryClient.refetchQueries();
-  await screen.findByRole("radio", { name: /all child pages/ });
+  await screen.findByText("B");
+  // A choice that came up now would take the click on "Delete".
+  expect(screen.queryByRole("radio")).toBeNull();
   bridge("deleteNode").mockResolvedValue(treeOf("B"));
   await userEvent.click(screen.getByRole("button", { name: "Delete" }));
   expect(bridge("deleteNode").mock.calls).toEqual([[{ nodeId: "A", mode: "promote_children" }]]);

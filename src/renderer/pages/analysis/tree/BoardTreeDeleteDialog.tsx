@@ -14,10 +14,14 @@ interface BoardTreeDeleteDialogProps {
   onClose(): void;
 }
 
-/** Asks how much goes with a node that has children. */
+/**
+ * Asks how much goes with a node that has children. Whatever comes into it meanwhile, the question stays as it was asked: a
+ * new choice would move under the pointer, and take the click on "Delete". What comes into an empty one is kept.
+ */
 export function BoardTreeDeleteDialog(props: BoardTreeDeleteDialogProps) {
-  const { nodeName, hasChildren, isDeleting, onConfirm, onClose } = props;
+  const { nodeName, isDeleting, onConfirm, onClose } = props;
   const { t } = useTranslation("analysis");
+  const [hasChildren] = useState(props.hasChildren);
   const [mode, setMode] = useState<BoardTreeDeleteMode>("promote_children");
   return (
     <Dialog
@@ -33,7 +37,7 @@ export function BoardTreeDeleteDialog(props: BoardTreeDeleteDialogProps) {
       confirmText={t("deleteConfirm")}
       confirmButtonVariant="destructive"
       confirmDisabled={isDeleting}
-      onConfirm={() => onConfirm(hasChildren ? mode : "cascade")}
+      onConfirm={() => onConfirm(mode)}
     >
       {t("deleteBody")}
       {hasChildren && (

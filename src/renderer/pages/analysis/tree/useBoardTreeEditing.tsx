@@ -66,7 +66,7 @@ export function useBoardTreeEditing(
     dialog: toDelete && (
       <BoardTreeDeleteDialog
         nodeName={toDelete.name}
-        hasChildren={(findTreeNode(nodes, toDelete.nodeId)?.node ?? toDelete).children.length > 0}
+        hasChildren={toDelete.children.length > 0}
         isDeleting={deletion.isPending}
         onConfirm={(mode) => remove(toDelete, mode)}
         onClose={() => setToDelete(undefined)}
