@@ -47,6 +47,13 @@ test("a page is rewritten only when it is UTF-8", async () => {
   );
 });
 
+// The main process reads it, and everybody would wait for minutes.
+test("a page with long runs of white space is served at once", async () => {
+  const page = `<img src=${" ".repeat(60_000)}a.png>`.repeat(20);
+  const { path, request } = setUp(page);
+  expect(await (await request(toFilePreviewPathUrl(path)))?.text()).toBe(page);
+});
+
 test.each([
   ["<p>店铺</p>", "utf-8"],
   [Buffer.from("<p>\xb5\xea\xc6\xcc</p>", "latin1"), "gbk"],

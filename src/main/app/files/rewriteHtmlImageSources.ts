@@ -7,7 +7,8 @@ const OPENING = /<(?:!--|[a-z])/gi;
 /** A quote counts only behind "=". No two parts match the same text, so an unfinished tag is given up soon. */
 const TAG = /<([a-z][^\s/>]*)(?=[\s/>])[^>=]*(?:=\s*(?:"[^"]*"|'[^']*'|[^\s"'>][^\s>]*(?=[\s>])|(?=>))[^>=]*)*>/iy;
 const HOLDS_TEXT = /^(?:script|style|textarea|title|noscript|iframe|noembed|noframes|xmp)$/i;
-const LOCAL_IMAGE = /src\s*=\s*["']?\s*(?:file(?:-preview)?:|[a-z]:[\\/])/i;
+/** No two parts match the same white space, of which a page may have any length. */
+const LOCAL_IMAGE = /src\s*=\s*(?:["']\s*)?(?:file(?:-preview)?:|[a-z]:[\\/])/i;
 const LONGEST_END = "</textarea>".length;
 
 /**
