@@ -1,6 +1,6 @@
 import { act, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { useEndedTurns } from "../../files/useEndedTurns.ts";
+import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { buildTabInput } from "../../workbench/open/buildTabInput.ts";
 import { openFilePreview } from "../../workbench/open/openFilePreview.ts";
 import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
@@ -46,7 +46,7 @@ test("a file that comes after a link has opened its tab is only shown in its fol
 });
 
 test.each([
-  ["the agent's turn", () => useEndedTurns.setState({ count: 1 })],
+  ["the agent's turn", () => useEndedSteps.setState({ count: 1 })],
   ["another program", () => window.dispatchEvent(new Event("focus"))],
 ])("a file that %s has changed is shown anew", async (_case, come) => {
   const names = ["old.pptx", "new.pptx"];

@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useId, useState } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
-import { useEndedTurns } from "../../files/useEndedTurns.ts";
+import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
@@ -22,8 +22,8 @@ interface FilePreviewViewProps {
 const statFile = (path: string) => window.filePreviewAPI.stat(path);
 
 export function FilePreviewView({ path, startingStat, positionsIn }: FilePreviewViewProps) {
-  const endedTurns = useEndedTurns(({ count }) => count);
-  const answer = useAnswer(statFile, path, endedTurns + useReturns());
+  const endedSteps = useEndedSteps(({ count }) => count);
+  const answer = useAnswer(statFile, path, endedSteps + useReturns());
   const visit = useId();
   if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;
