@@ -1,4 +1,4 @@
 import { create } from "zustand";
 
-/** How many tool calls and turns of the agent have ended in this window. Each may have changed any file that is open. */
+/** Counts what the agent is known to have ended: tool calls, turns, runs elsewhere. Each may have changed any open file. */
 export const useEndedSteps = create(() => ({ count: 0 }));
