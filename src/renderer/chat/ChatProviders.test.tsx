@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render } from "@testing-library/react";
 import { StrictMode } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { useEndedSteps } from "../files/useEndedSteps.ts";
 import { ChatEnvironmentProvider } from "../shell/chat-environment/ChatEnvironmentProvider.tsx";
 import { useChatEnvironmentStore } from "../shell/chat-environment/useChatEnvironmentStore.ts";
 import { useShellSlots } from "../shell/slots/shellSlots.ts";
@@ -16,7 +17,7 @@ function Conversation({ runtimes }: { runtimes: Set<ChatRuntimeHandle> }) {
   return null;
 }
 
-test("an agent that comes back starts with empty runtimes, and the old ones hear no more", () => {
+function showConversation() {
   const { onChatEvent, onChatError, onCancelResult, deliver } = createPlayedTransport();
   vi.stubGlobal("agentAPI", {
     chat: { onEvent: onChatEvent, onError: onChatError, onCancelResult, onResync: () => () => {} },
@@ -26,7 +27,6 @@ test("an agent that comes back starts with empty runtimes, and the old ones hear
   useShellSlots.setState({ ChatProviders });
 
   const runtimes = new Set<ChatRuntimeHandle>();
-  const statuses = () => [...runtimes].map((runtime) => runtime.getSnapshot().state.control.sessionStatus);
   render(
     <StrictMode>
       <QueryClientProvider client={new QueryClient()}>
@@ -37,9 +37,23 @@ test("an agent that comes back starts with empty runtimes, and the old ones hear
       </QueryClientProvider>
     </StrictMode>,
   );
+  return { deliver, runtimes };
+}
+
+test("an agent that comes back starts with empty runtimes, and the old ones hear no more", () => {
+  const { deliver, runtimes } = showConversation();
+  const statuses = () => [...runtimes].map((runtime) => runtime.getSnapshot().state.control.sessionStatus);
   deliver(...recordedTurns.plain().slice(0, 3));
   act(() => useChatEnvironmentStore.setState({ arrivals: 2 }));
   expect(statuses()).toEqual(["in_progress", "pending"]);
   deliver(...recordedTurns.plain());
   expect(statuses()).toEqual(["in_progress", "completed"]);
+});
+
+test("open files are looked at again after each tool call, as the turn may ask about them before it ends", () => {
+  const { deliver } = showConversation();
+  const turn = recordedTurns.plain();
+  const { count } = useEndedSteps.getState();
+  deliver(...turn.slice(0, turn.findIndex(({ event }) => event.type === "TOOL_CALL_RESULT") + 1));
+  expect(useEndedSteps.getState().count).toBe(count + 1);
 });

@@ -10,7 +10,7 @@ import {
   useMemo,
   useState,
 } from "react";
-import { useEndedTurns } from "../../files/useEndedTurns.ts";
+import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { useChatTransport } from "./ChatProvider.tsx";
 import { applyRoutedEventToQueryCache } from "./queries/applyRoutedEventToQueryCache.ts";
 import { invalidateSnapshot } from "./queries/useChatSnapshot.ts";
@@ -72,7 +72,8 @@ function useListeningRegistry(): ChatRuntimeRegistry {
       registry.listenTo(transport),
       registry.onRoutedEvent((envelope) => applyRoutedEventToQueryCache(queryClient, envelope)),
       registry.onRoutedEvent(({ event }) => {
-        if (event.type === "TURN_FINALIZED") useEndedTurns.setState(({ count }) => ({ count: count + 1 }));
+        if (!["TOOL_CALL_RESULT", "TURN_FINALIZED"].includes(event.type)) return;
+        useEndedSteps.setState(({ count }) => ({ count: count + 1 }));
       }),
       transport.onChatResync(({ sessionId }) => void invalidateSnapshot(queryClient, sessionId)),
     ];

@@ -1,6 +1,6 @@
-import { act, render, screen, waitFor } from "@testing-library/react";
+import { act, type RenderResult, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { useEndedTurns } from "../../files/useEndedTurns.ts";
+import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { buildTabInput } from "../../workbench/open/buildTabInput.ts";
 import { openFilePreview } from "../../workbench/open/openFilePreview.ts";
 import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
@@ -18,14 +18,13 @@ function showTab(stat: () => Promise<object>, refusal = "") {
   vi.stubGlobal("filePreviewAPI", { stat });
   vi.stubGlobal("desktopAPI", { shell: { openFile } });
   workspaceTabs().openTab(buildTabInput({ kind: "file-preview", params: { path } }));
-  render(<FilePreviewPage path={path} />);
-  return openFile;
+  return { openFile, ...render(<FilePreviewPage path={path} />) };
 }
 
 const external = async () => ({ status: "ready", resolvedPath: path, openDisposition: "external" });
 
 test("a file that no tab can show is handed to the system once, and its tab closes", async () => {
-  const openFile = showTab(external);
+  const { openFile } = showTab(external);
   expect(workspaceTabs().tabs).toHaveLength(1);
   await waitFor(() => expect(workspaceTabs().tabs).toEqual([]));
   expect(openFile.mock.calls).toEqual([[path]]);
@@ -45,14 +44,20 @@ test("a file that comes after a link has opened its tab is only shown in its fol
   expect([shell.openFile.mock.calls, shell.showItemInFolder.mock.calls]).toEqual([[], [[path]]]);
 });
 
-test.each([
-  ["the agent's turn", () => useEndedTurns.setState({ count: 1 })],
+const gone = (fileName = "") => ({ status: "not-found", path, fileName }) as const;
+
+test.each<[string, (page: RenderResult) => void]>([
+  ["the agent's turn", () => useEndedSteps.setState({ count: 1 })],
   ["another program", () => window.dispatchEvent(new Event("focus"))],
+  [
+    "a task, and that a link opens again,",
+    ({ rerender }) => rerender(<FilePreviewPage path={path} initialStat={gone("new.pptx")} />),
+  ],
 ])("a file that %s has changed is shown anew", async (_case, come) => {
   const names = ["old.pptx", "new.pptx"];
-  showTab(async () => ({ status: "not-found", path, fileName: names.shift() }));
+  const page = showTab(async () => gone(names.shift()));
   await screen.findByText("404");
-  act(come);
+  act(() => come(page));
   await waitFor(() => expect(names).toEqual([]));
 });
 

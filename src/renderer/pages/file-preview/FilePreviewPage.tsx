@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
 import { FilePreviewView } from "./FilePreviewView.tsx";
 import type { PreviewPositionCache } from "./PreviewPositionCache.ts";
+import { versionOf } from "./ViewerProps.ts";
 
 export interface FilePreviewPageProps {
   path: string;
@@ -19,7 +20,8 @@ function PositionKeeper({ path, initialStat, refreshKey = 0, isActive = true }: 
   const [positionsIn] = useState(keepPositionsOfOneVersion);
   const [startingStat, setStartingStat] = useState(refreshKey > 0 ? undefined : initialStat);
   if (!isActive && startingStat) setStartingStat(undefined);
-  return isActive && <FilePreviewView path={path} startingStat={startingStat} positionsIn={positionsIn} />;
+  const openedVersion = initialStat && versionOf(initialStat);
+  return isActive && <FilePreviewView {...{ path, startingStat, openedVersion, positionsIn }} />;
 }
 
 /** Who comes back to a new version begins at its top. Who was reading as the file changed reads on. */

@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useId, useState } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
-import { useEndedTurns } from "../../files/useEndedTurns.ts";
+import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
@@ -16,14 +16,16 @@ interface FilePreviewViewProps {
   path: string;
   /** Shown until the file has been looked at again. */
   startingStat: FilePreviewStat | undefined;
+  /** Of the file when somebody last followed a link to it. */
+  openedVersion: string | undefined;
   positionsIn(version: string, visit: string): PreviewPositionCache;
 }
 
 const statFile = (path: string) => window.filePreviewAPI.stat(path);
 
-export function FilePreviewView({ path, startingStat, positionsIn }: FilePreviewViewProps) {
-  const endedTurns = useEndedTurns(({ count }) => count);
-  const answer = useAnswer(statFile, path, endedTurns + useReturns());
+export function FilePreviewView({ path, startingStat, openedVersion, positionsIn }: FilePreviewViewProps) {
+  const endedSteps = useEndedSteps(({ count }) => count);
+  const answer = useAnswer(statFile, path, `${endedSteps + useReturns()} ${openedVersion}`);
   const visit = useId();
   if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;

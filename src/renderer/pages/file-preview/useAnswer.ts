@@ -10,7 +10,7 @@ export type Answer<Value> =
  * Asks once for each path, and drops an answer that comes too late. `ask` must stay the same function. Another `occasion`
  * to ask again leaves the last answer until the next one comes.
  */
-export function useAnswer<Value>(ask: (path: string) => Promise<Value>, path: string, occasion = 0): Answer<Value> {
+export function useAnswer<Value>(ask: (path: string) => Promise<Value>, path: string, occasion = ""): Answer<Value> {
   const [last, setLast] = useState<{ path: string; answer: Answer<Value> }>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: see `occasion`
   useEffect(() => {

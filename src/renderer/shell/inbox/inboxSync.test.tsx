@@ -1,5 +1,6 @@
 import { render } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { ACME, BETA, pass, scriptPage } from "../scriptedPage.fixture.tsx";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useAppStateStore } from "../state/useAppStateStore.ts";
@@ -49,6 +50,13 @@ test("a message from before the first context is announced once, at the third tr
   const message = { messageId: "n1", sessionId: "s1", title: "Done", summary: "", createdAt: Date.parse(TIME) };
   expect(page.bridge("announce").mock.calls).toEqual(Array(3).fill([message, CONTEXT]));
   expect(page.bridge("sync")).toHaveBeenLastCalledWith({ unreadCount: 1, messages: [message] }, CONTEXT);
+});
+
+test("what a run that nobody here follows has to say has open files looked at again", async () => {
+  const page = startSync();
+  const { count } = useEndedSteps.getState();
+  await page.emit("onInboxChanged", { reason: "created", messageId: "n1" });
+  expect(useEndedSteps.getState().count).toBe(count + 1);
 });
 
 test("only the newest count is used, and nothing of a context that has ended", async () => {

@@ -1,5 +1,6 @@
 import { type InboxChangedMessage, isSameContext } from "@korvane/protocol";
 import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
+import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { currentLanguage, onDidChangeLanguage } from "../../i18n/i18n.ts";
 import { queryClient } from "../operations/queryClient.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
@@ -44,7 +45,7 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
 
   function onInboxChanged(change: InboxChangedMessage): void {
     mirror?.onInboxChanged(change);
-    if (change.reason === "created") showNewSession();
+    if (change.reason === "created") showOtherRun();
     if (!startupQueue || change.reason !== "created" || !change.messageId) return;
     if (startupQueue.size < MAX_STARTUP_QUEUE) startupQueue.add(change.messageId);
     else console.warn("[inbox] Inbox notification startup queue is full");
@@ -69,7 +70,11 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
   return stop;
 }
 
-/** The agent tells of a session's run only to the pages that follow it, and none follows one that a task has just opened. */
-function showNewSession(): void {
+/**
+ * The agent tells of a session's run only to the pages that follow it. None follows one that a task has just opened, nor one
+ * that somebody has left, which may have changed what is open here.
+ */
+function showOtherRun(): void {
+  useEndedSteps.setState(({ count }) => ({ count: count + 1 }));
   void queryClient.invalidateQueries({ queryKey: shellSlots().chatQueryKeys.sessionLists });
 }
