@@ -314,6 +314,19 @@ test("of things that say the same, none is pressed that has come into the place 
   expect(await evaluate("did")).toBe(1);
 });
 
+test("rows that say the same are told by the colours of their drawings, which may change in any other", async () => {
+  const { ask, evaluate } = await onForm(`<ul></ul><script>did = 0;
+    const draw = (...rows) => (document.querySelector("ul").innerHTML = rows.map(([fill, name]) =>
+      "<li><svg><path fill=" + fill + "></path></svg>" + name + "<button onclick='did++'>Delete</button></li>").join(""));
+    draw(["red", "Case"], ["blue", "Case"], ["green", "Lamp"])</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`draw(["red", "Case"], ["blue", "Case"], ["gold", "Lamp"])`);
+  await ask("browser_click", { elementIndex: 2 });
+  await evaluate(`draw(["red", "Case"], ["teal", "Case"], ["gold", "Lamp"])`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed");
+  expect(await evaluate("did")).toBe(1);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>

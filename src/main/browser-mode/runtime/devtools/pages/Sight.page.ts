@@ -7,6 +7,7 @@ import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import {
   isChoice,
+  isColour,
   isSpoken,
   isWithin,
   type PageReading,
@@ -160,7 +161,7 @@ export class Sight {
   tellRestless(): string {
     const texts = [...this.told.keys()].flatMap((place) => {
       const text = this.page.get(place);
-      return text ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
+      return text && !isColour(place) ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
     });
     return listOf([...new Set(texts)]);
   }
@@ -382,11 +383,14 @@ export class Sight {
     const filled = this.filled.flatMap((field) => reading.spans.get(field)?.place ?? []);
     const changes: Change[] = [];
     const wasClicked = texts === this.picture.texts ? this.picture.wasClicked : this.wasClicked;
+    const hasTwin = listed.rows.some((it) => it.place !== listed.place && it.words === listed.words);
     const check = (was: string, where: string) => {
       const [before, text] = [texts.get(was), now.get(where)];
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       // A dialog that still stands has nothing to do with what the page goes on showing behind it.
       if (tellsMoment(was) || (!wasClicked && !isWithin(was, seen.dialog))) return;
+      // Icons and maps may change theirs at any time. They only tell a row from others that say the same.
+      if (isColour(was) && !(hasTwin && isWithin(was, listed.place))) return;
       changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };

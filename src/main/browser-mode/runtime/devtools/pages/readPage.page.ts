@@ -15,6 +15,8 @@ export interface PageReading {
 const UNSPOKEN = "@unspoken";
 /** Ends the place of a text that tells a moment which the page gives as such, too: "36 min ago" goes on by itself. */
 const MOMENT = "@moment";
+/** Ends the place of the colours that a thing gives itself. */
+const COLOUR = `@colour${UNSPOKEN}`;
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
 const TICK = "✓";
@@ -30,6 +32,8 @@ export const isWithin = (place: string, outer: string) =>
   place.startsWith(outer) && /^([/@]|$)/.test(place.slice(outer.length));
 
 export const isSpoken = (place: string) => !place.endsWith(UNSPOKEN);
+
+export const isColour = (place: string) => place.endsWith(COLOUR);
 
 export const tellsMoment = (place: string) => place.endsWith(MOMENT);
 
@@ -79,6 +83,7 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   for (const name of ["placeholder", "title", "alt", "aria-label"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
+  add(COLOUR, coloursOf(element));
   for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
     if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
     else if (node instanceof Text) add(`/${index}${momentOf(element) && MOMENT}`, node.data, node);
@@ -117,4 +122,14 @@ function addressOf(element: Element): string | undefined {
   if (backgroundImage !== "none") return isEmpty || backgroundImage.includes("url(") ? backgroundImage : undefined;
   const isSwatch = isEmpty && backgroundColor !== TRANSPARENT && !element.closest(INTERACTIVE);
   return isSwatch ? backgroundColor : undefined;
+}
+
+/** What a style sheet gives may light up under the pointer, as may a control, and a gradient's name is new each time. */
+function coloursOf(element: Element): string | undefined {
+  if (!(element instanceof SVGElement)) return undefined;
+  const given = ["fill", "stroke", "color"].map(
+    (name) => element.style.getPropertyValue(name) || element.getAttribute(name),
+  );
+  const colours = given.filter((it) => it && CSS.supports("color", it)).join(" ");
+  return colours && !element.closest(INTERACTIVE) ? colours : undefined;
 }

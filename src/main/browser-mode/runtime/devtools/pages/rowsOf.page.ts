@@ -1,5 +1,5 @@
 import { labelOf } from "./elementNames.page.ts";
-import { isChoice, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isColour, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
 
 type Texts = PageReading["texts"];
 /** By place. */
@@ -17,7 +17,7 @@ export interface Row {
   /** Where all that stands, but for what belongs to others of that name, and what follows at the end of the page. */
   around: string[];
   /** Of all of that name. Where its words stand, too. */
-  rows: { part: Element; place: string; texts: string[] }[];
+  rows: { part: Element; place: string; texts: string[]; words: string }[];
 }
 
 /** A heading above may have many, and what was done before it stands in between. */
@@ -54,7 +54,7 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const part = [element, ...ancestorsOf(element)].findLast((it) => counts.get(it) === 1) ?? element;
     const { place, from, to } = spanOf(part);
     const own = texts.slice(from, to).map(([where]) => where);
-    return { element, part, place, texts: own };
+    return { element, part, place, texts: own, words: wordsBeside(element, part, reading) };
   });
 
   /** In its parent, apart from what holds any of them: what stands before each of these, and at last after them. */
@@ -72,13 +72,12 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     return { before, after: [...found, texts.slice(from, spanOf(parent).to)] };
   }
 
-  return rows.flatMap(({ element, part, place }): [Element, Row][] => {
+  return rows.flatMap(({ element, part, place, words }): [Element, Row][] => {
     if (!wanted.has(element)) return [];
     const path = [part, ...ancestorsOf(part)].filter((it) => document.body.contains(it));
     const beside = path.slice(1).map((parent, index) => textsBeside(path[index] ?? part, parent));
     const levels = beside.map(({ before, after }) => [...before, ...after].flat());
     const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
-    const words = wordsBeside(element, part, reading);
     const around = levels.flat().map(([where]) => where);
     return [[element, { part, place, words, titles, around, rows }]];
   });
@@ -120,9 +119,11 @@ export function movedRows(rows: Row["rows"], seen: Seen, { texts, spans }: PageR
   return new Set(moved.flatMap((row) => rows[row]?.place ?? []));
 }
 
-/** What is chosen, and how long ago something was, may change in any row. */
+/** What is chosen, what colour something has, and how long ago it was, may change in any row. */
 const tellingOf = (texts: Texts) => [
-  ...new Set(texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isChoice(text) ? [] : text))),
+  ...new Set(
+    texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isColour(place) || isChoice(text) ? [] : text)),
+  ),
 ];
 
 /** What stands nearest above and below: nothing in the page says whether its titles are the ones or the others. */
