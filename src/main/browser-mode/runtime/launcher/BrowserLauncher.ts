@@ -23,7 +23,6 @@ import type { LaunchAttempt, LaunchSurroundings } from "./LaunchAttempt.ts";
 import type { OnRuntimeClosed } from "./NativeRuntime.ts";
 import { NativeRuntimes } from "./NativeRuntimes.ts";
 import { focusNativeBrowserWindow } from "./processes/focusNativeBrowserWindow.ts";
-import { letPersonCome } from "./processes/keepWindowsInPlace.ts";
 import { createSystemProcesses, type SystemProcesses } from "./processes/SystemProcesses.ts";
 import { logWith } from "./RuntimeLog.ts";
 import { retryLaunchOnce } from "./retryLaunchOnce.ts";
@@ -241,6 +240,6 @@ export class BrowserLauncher {
     const pid = this.runtimes.get(key)?.parts.process.pid;
     if (!pid) return;
     const parts = { system: this.system, log: this.options.log };
-    await letPersonCome(pid, this.options.env, () => focusNativeBrowserWindow(pid, logFields, parts));
+    await focusNativeBrowserWindow(pid, logFields, parts);
   }
 }

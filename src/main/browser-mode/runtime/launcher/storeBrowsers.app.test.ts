@@ -189,7 +189,15 @@ test("who types in one store loses no letter while the agent clicks and opens ta
     await sleep(1000);
     await coming;
   };
-  for (const meanwhile of [() => browser.press(come), () => keepWindowsBehind(kept, come)]) {
+  const clickInTaskBar = async () => {
+    display?.run("wmctrl", "-i", "-a", String(windowOf(worked.pid).split("\n")[0]));
+    await sleep(1000);
+  };
+  for (const meanwhile of [
+    () => browser.press(come),
+    () => keepWindowsBehind(kept, come),
+    () => browser.press(clickInTaskBar),
+  ]) {
     display?.run("xdotool", "windowactivate", "--sync", ofPerson);
     await meanwhile();
     expect(pidInFront()).toBe(String(worked.pid));

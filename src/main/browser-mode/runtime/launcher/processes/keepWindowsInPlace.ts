@@ -4,13 +4,16 @@ import { WM_HINTS, XServer } from "./XServer.ts";
 const [FOCUS_IN, FOCUS_OUT, PROPERTY_CHANGED, CLIENT_MESSAGE] = [9, 10, 28, 33];
 const NOT_FROM_A_NEIGHBOUR = 3;
 const TO_WINDOW_MANAGER = 0x180000;
+/** What is sent to the window manager comes to whoever has asked for this. */
+const SENT_TO_WINDOW_MANAGER = 0x80000;
 const PROPERTY_CHANGES = 0x400000;
-const [ASKED_BY_PERSON, ABOVE] = [2, 0];
+const SENT = 0x80;
+const [ASKED_BY_PROGRAM, ASKED_BY_PERSON, ABOVE] = [1, 2, 0];
+/** In a place that means nothing, by which we know our own requests. */
+const ASKED_BY_US = 0x4b6f7276;
 const HAS_INPUT_HINT = 1;
 const HINTS = 9;
 const MOST_LOOKS = 40;
-/** The person is asked for by a program of its own, and nothing else happens until they are there. */
-const MOST_LOOKS_FOR_PERSON = 400;
 /** Shorter than a key is held, so that hardly a letter gets lost. */
 const LOOK_PAUSE_MS = 5;
 const ORDER_PAUSE_MS = 30;
@@ -20,8 +23,6 @@ const [ALT, SUPER] = [8, 64];
 
 /** The browsers whose windows are being kept in place, by process. */
 const kept = new Map<number, KeptWindows>();
-/** The processes of the browsers to which the person is just coming. */
-const comingTo = new Set<number>();
 
 export interface KeptBrowser {
   pid: number;
@@ -65,24 +66,9 @@ export async function keepWindowsBehind(browser: KeptBrowser, opening: () => Pro
   if (inUse) await keepWindowsInPlace(browser, opening, inUse);
 }
 
-/** For the person, who wants to go there, also while its windows are kept in place. */
-export async function letPersonCome(pid: number, env: NodeJS.ProcessEnv, come: () => Promise<void>): Promise<void> {
-  const desktop = await Desktop.of(env);
-  if (!desktop) return come();
-  comingTo.add(pid);
-  try {
-    await kept.get(pid)?.look();
-    await come();
-    await desktop.untilActive(await desktop.windowsOf(pid), MOST_LOOKS_FOR_PERSON);
-    await kept.get(pid)?.look();
-  } finally {
-    comingTo.delete(pid);
-  }
-}
-
 /**
  * One browser's windows while the agent works there. None but the one in which the person is takes any keys, and what comes
- * up all the same goes back at the next look. The person goes to another by clicking in it or by Alt+Tab.
+ * up all the same goes back at the next look. The person goes to another by clicking in it, in the task bar, or by Alt+Tab.
  */
 class KeptWindows {
   /** Resolves when they are as any others again. */
@@ -99,7 +85,8 @@ class KeptWindows {
   private askedAt = 0;
   /** While the person is going to another window, any may take the keys. */
   private freeUntil = 0;
-  private looking: Promise<void> = Promise.resolve();
+  /** The person's last choice of a window that we have followed. */
+  private followed: Desktop["chosen"];
 
   constructor(
     private readonly desktop: Desktop,
@@ -108,6 +95,7 @@ class KeptWindows {
     /** The window in which the person is, of whatever program. By default the one that has the keyboard. */
     private inUse?: number,
   ) {
+    this.followed = desktop.chosen;
     const begun = before.then(() => this.begin());
     // What opens meanwhile is found at once, though the browser is busy with that.
     this.over = begun.then(() => this.run()).catch(() => {});
@@ -147,20 +135,14 @@ class KeptWindows {
     await this.browser.settle().catch(() => {});
     await this.look();
     for (const window of this.quiet.keys()) await this.takeKeys(window);
-    // What was only sent has arrived when a question is answered.
+    // What was only sent has arrived when a question is answered, and we have heard of what was chosen before.
     await this.desktop.active();
+    await this.follow();
     if (kept.get(this.browser.pid) === this) kept.delete(this.browser.pid);
   }
 
-  /** One after the other. */
-  look(): Promise<void> {
-    this.looking = this.looking.then(() => this.putBack());
-    return this.looking;
-  }
-
-  private async putBack(): Promise<void> {
-    const { desktop, browser, quiet } = this;
-    const { ofBrowser } = this;
+  private async look(): Promise<void> {
+    const { desktop, quiet, ofBrowser } = this;
     const questions = [
       desktop.isSwitching(),
       desktop.windows(),
@@ -168,7 +150,8 @@ class KeptWindows {
       desktop.windowsLike(ofBrowser),
     ] as const;
     const [isSwitching, order, active, windows] = await Promise.all(questions);
-    if (comingTo.has(browser.pid) || isSwitching) this.freeUntil = performance.now() + ARRIVAL_MS;
+    if (await this.follow()) return this.look();
+    if (isSwitching) this.freeUntil = performance.now() + ARRIVAL_MS;
     if (performance.now() < this.freeUntil) {
       for (const window of quiet.keys()) await this.takeKeys(window);
       this.inUse = active;
@@ -182,12 +165,7 @@ class KeptWindows {
       const since = quiet.get(window);
       if (since === undefined) quiet.set(window, order.includes(window) ? this.notice(window) : undefined);
       // Without the keyboard it can only have been clicked.
-      else if (window !== active && isLater(await desktop.usedAt(window), since)) {
-        await this.takeKeys(window);
-        await desktop.activate(window);
-        this.inUse = window;
-        return;
-      }
+      else if (window !== active && isLater(await desktop.usedAt(window), since)) return this.goTo(window);
     }
     if (active && quiet.has(active) && this.inUse && order.includes(this.inUse)) {
       await desktop.activate(this.inUse);
@@ -197,6 +175,24 @@ class KeptWindows {
       if (quiet.has(active)) await this.takeKeys(active);
     }
     this.putBeneath(order);
+  }
+
+  /** The window manager gives no keys to a window that takes none, also when the person has chosen it. */
+  private async follow(): Promise<boolean> {
+    const { chosen } = this.desktop;
+    if (!chosen || chosen === this.followed) return false;
+    this.followed = chosen;
+    await this.goTo(chosen.window);
+    return true;
+  }
+
+  private async goTo(window: number): Promise<void> {
+    const { desktop, ofBrowser } = this;
+    this.inUse = window;
+    if (this.quiet.has(window)) await this.takeKeys(window);
+    await desktop.activate(window);
+    // It may have got the keyboard just before we told it that it hasn't.
+    if (desktop.isOfSameProgram(window, ofBrowser)) desktop.tellFocus(window, FOCUS_IN);
   }
 
   /** As they lay before. */
@@ -266,7 +262,7 @@ class Desktop {
   private static async on(server: XServer): Promise<Desktop> {
     const atoms = await Promise.all(ATOMS.map(async (name) => [name, await server.atom(name)] as const));
     const desktop = new Desktop(server, Object.fromEntries(atoms) as Record<(typeof ATOMS)[number], number>);
-    server.listen(PROPERTY_CHANGES, (event) => desktop.hear(event));
+    server.listen(PROPERTY_CHANGES | SENT_TO_WINDOW_MANAGER, (event) => desktop.hear(event));
     await desktop.noteInFront();
     return desktop;
   }
@@ -275,6 +271,8 @@ class Desktop {
   private readonly browsers = new Map<number, number>();
   /** The window that has the keyboard, as far as we have heard. Undefined while another is just getting it. */
   inFront: number | undefined;
+  /** Where the person last went by the task bar or the like. A browser that asks for the keyboard says that it's a program. */
+  chosen?: { window: number };
 
   private constructor(
     private readonly server: XServer,
@@ -282,9 +280,17 @@ class Desktop {
   ) {}
 
   private hear(event: Buffer): void {
-    if (event.readUInt8() !== PROPERTY_CHANGED || event.readUInt32LE(8) !== this.atoms._NET_ACTIVE_WINDOW) return;
-    this.inFront = undefined;
-    void this.noteInFront();
+    if (event.readUInt32LE(8) !== this.atoms._NET_ACTIVE_WINDOW) return;
+    const code = event.readUInt8() & ~SENT;
+    if (code === PROPERTY_CHANGED) {
+      this.inFront = undefined;
+      void this.noteInFront();
+    } else if (code === CLIENT_MESSAGE) {
+      const [window, askedBy, mark] = [4, 12, 28].map((place) => event.readUInt32LE(place));
+      if (!window || askedBy === ASKED_BY_PROGRAM || mark === ASKED_BY_US) return;
+      this.inFront = window;
+      this.chosen = { window };
+    }
   }
 
   private async noteInFront(): Promise<void> {
@@ -348,12 +354,9 @@ class Desktop {
 
   /** The agent's next click would otherwise still find the window before it in front, and take this one's keys away. */
   async activate(window: number): Promise<void> {
-    this.ask(window, this.atoms._NET_ACTIVE_WINDOW, [ASKED_BY_PERSON]);
-    await this.untilActive([window]);
-  }
-
-  async untilActive(windows: number[], mostLooks = MOST_LOOKS): Promise<void> {
-    for (let look = 0; look < mostLooks && !windows.includes((await this.active()) ?? 0); look++)
+    this.ask(window, this.atoms._NET_ACTIVE_WINDOW, [ASKED_BY_PERSON, 0, 0, 0, ASKED_BY_US]);
+    const { chosen } = this;
+    for (let look = 0; look < MOST_LOOKS && this.chosen === chosen && (await this.active()) !== window; look++)
       await pause(LOOK_PAUSE_MS);
   }
 
