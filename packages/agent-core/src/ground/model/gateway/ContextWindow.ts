@@ -15,7 +15,8 @@ export interface RequestSize {
   messages: number[];
   /** With the instructions and the tools. */
   bytes: number;
-  hasThoughts: boolean;
+  /** Of the thoughts since the user's last word. */
+  thoughts: number;
 }
 
 interface Counted {
@@ -71,19 +72,18 @@ export class ContextWindow {
   noteCount({ outputFolder: session }: Asker, size: RequestSize, tokens: number): void {
     if (tokens < size.bytes * LEAST_TOKENS_PER_BYTE) return;
     const before = this.#counted.get(session);
-    const tokensPerByte = size.hasThoughts ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
+    const tokensPerByte = size.thoughts > 0 ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
     this.#counted.set(session, { size, tokens, tokensPerByte });
 
     // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
     const goesOn =
       before &&
-      // In plan mode there are fewer tools.
+      // In plan mode there are fewer tools, and thoughts leave the count with the user's next word.
       bytesBeside(before.size) <= bytesBeside(size) &&
+      before.size.thoughts <= size.thoughts &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
     if (!goesOn) this.#highest.delete(session);
-    // Thoughts leave the count with the user's next word, and it falls although all is read.
-    if (size.hasThoughts) return;
     const highest = this.#highest.get(session);
     if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
     else if (++highest.followers >= 3 && this.#knownFrom !== "its service") {
@@ -100,11 +100,11 @@ export class ContextWindow {
     if (tokens < this.#limit) [this.#limit, this.#knownFrom] = [tokens, knownFrom];
   }
 
-  #tokensOf({ outputFolder }: Asker, { bytes, hasThoughts }: RequestSize): number {
+  #tokensOf({ outputFolder }: Asker, { bytes, thoughts }: RequestSize): number {
     const counted = this.#counted.get(outputFolder);
     const { tokensPerByte = USUAL_TOKENS_PER_BYTE } = counted ?? {};
     // Whether its thoughts are read, only the service's own count tells.
-    const known = hasThoughts && counted?.size.hasThoughts ? counted : undefined;
+    const known = thoughts > 0 && counted?.size.thoughts ? counted : undefined;
     return Math.round((known?.tokens ?? 0) + (bytes - (known?.size.bytes ?? 0)) * tokensPerByte);
   }
 }
