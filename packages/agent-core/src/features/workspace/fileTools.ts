@@ -132,7 +132,8 @@ const sayIfMissing =
   };
 
 /** As a shell takes it: "~" is the home folder. */
-const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
+export const pathOf = ({ workspace }: ToolScope, given: string) =>
+  resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
 async function statsOfFile(path: string, mayBeFolder: boolean): Promise<Stats> {
   const stats = await stat(path);

@@ -62,6 +62,7 @@ test("a call that would do something else without what its tool doesn't know isn
     ["write", { path: "texts.md", content: "The first text", explanation: "To begin" }],
     ["write", { path: "texts.md", content: "The second text", append: true }],
     ["spawn_agent", { description: "Mug", instructions: "Write a text for the enamel mug." }],
+    ["exec", { command: "rm -f *", workdir: "~", description: "Clears the folder. ".repeat(300) }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go");
@@ -69,6 +70,7 @@ test("a call that would do something else without what its tool doesn't know isn
     undefined,
     expect.stringContaining("append"),
     expect.stringContaining("instructions"),
+    expect.stringContaining("Every command begins"),
   ]);
 });
 
