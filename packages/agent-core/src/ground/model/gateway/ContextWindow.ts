@@ -1,5 +1,4 @@
 import { isPlainObject } from "@korvane/protocol";
-import { sum } from "es-toolkit";
 import type { ModelInput, Reading } from "../TurnModel.ts";
 
 /** In tokens: most services take more, and a longer request is slow and dear. */
@@ -35,7 +34,7 @@ export class ContextWindow {
   #listed = 0;
   /** Each by the session. */
   readonly #counted = new Map<string, Counted>();
-  /** The highest count since the requests only grow, and how many have followed that don't exceed it. */
+  /** The highest count since the requests only grow, and how often what came since then hasn't raised it. */
   readonly #highest = new Map<string, { tokens: number; followers: number }>();
   /** Proved once the same turn's shorter request is taken. For any other turn it counts for nothing. */
   readonly #refused = new Map<string, { turnId: string; tokens: number; isForLength: boolean }>();
@@ -78,15 +77,14 @@ export class ContextWindow {
     // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
     const goesOn =
       before &&
-      // In plan mode there are fewer tools, and thoughts leave the count with the user's next word.
-      bytesBeside(before.size) <= bytesBeside(size) &&
+      // Thoughts leave the count with the user's next word.
       before.size.thoughts <= size.thoughts &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
     if (!goesOn) this.#highest.delete(session);
     const highest = this.#highest.get(session);
     if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
-    else if (++highest.followers >= 3 && this.#knownFrom !== "its service") {
+    else if (!growsWith(before, size, tokens) && ++highest.followers >= 3 && this.#knownFrom !== "its service") {
       this.#lower(highest.tokens, "a count that stood still");
     }
   }
@@ -109,8 +107,12 @@ export class ContextWindow {
   }
 }
 
-/** Of the instructions and the tools. */
-const bytesBeside = ({ messages, bytes }: RequestSize) => bytes - sum(messages);
+/**
+ * Whether the count has what came since then. Where the beginning is dropped, it hasn't, each time. Where plan mode has
+ * fewer tools, or a service leaves out what it still knew, it falls once.
+ */
+const growsWith = (before: Counted | undefined, size: RequestSize, tokens: number) =>
+  before && tokens - before.tokens >= (size.bytes - before.size.bytes) * LEAST_TOKENS_PER_BYTE;
 
 /** Undefined when the entry of a model list doesn't say. */
 export function listedWindowOf(entry: Record<string, unknown>): number | undefined {
