@@ -1,9 +1,10 @@
-import type { Stats } from "node:fs";
+import { existsSync, type Stats, statSync } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { nonBlankText, openRecord, z } from "@korvane/protocol";
+import { keepingRecord, nonBlankText, z } from "@korvane/protocol";
 import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { PastCall } from "../../conversation/tools/pastCalls.ts";
+import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import { withWrittenFiles } from "../../conversation/tools/shownTexts.ts";
 import {
   defineTool,
@@ -17,6 +18,7 @@ import {
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { HELPERS_FOLDER } from "../../ground/store/CompanyFolder.ts";
 import { closedOff } from "./closedOff.ts";
+import { pathOf } from "./fileTools.ts";
 import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
@@ -30,7 +32,7 @@ export const execTool = (): Tool =>
     description:
       "Runs a shell command in the workspace, for at most a minute. Nothing that it starts goes on after that.",
     writes: true,
-    args: openRecord({
+    args: keepingRecord({
       command: nonBlankText,
       connects: z
         .boolean()
@@ -40,8 +42,9 @@ export const execTool = (): Tool =>
             "or sudo. All others can't connect to anything.",
         ),
     }),
-    prepare({ command, connects }, scope) {
+    prepare({ command, connects, ...unknown }, scope) {
       requireProject(scope);
+      requireNoFolder(unknown, scope);
       // Without one, it can connect.
       const starter = connects ? undefined : closedOff();
       const asked = operationOf(command, starter !== undefined, scope);
@@ -52,6 +55,16 @@ export const execTool = (): Tool =>
       };
     },
   });
+
+/** Some models know such a tool that is also given a folder. What they mean to clear there would be cleared here. */
+function requireNoFolder(unknown: object, scope: ToolScope): void {
+  const { workspace } = scope;
+  const isElsewhere = (path: string) => existsSync(path) && realPathOf(path) !== realPathOf(workspace);
+  const folder = Object.values(unknown)
+    .flatMap((it) => (typeof it === "string" ? pathOf(scope, it) : []))
+    .find((path) => isElsewhere(path) && statSync(path).isDirectory());
+  if (folder) throw new Error(`Every command begins in ${workspace}. Let it go to ${folder} by itself.`);
+}
 
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
   const { run, workspace: cwd, outputFolder, sources } = scope;

@@ -1,4 +1,4 @@
-import type { Stats } from "node:fs";
+import { existsSync, type Stats } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
@@ -6,11 +6,11 @@ import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
   decodeAs,
   encodingOf,
+  keepingRecord,
   nonEmptyText,
   nonNegativeInteger,
   openRecord,
   positiveInteger,
-  strictRecord,
   type TextEncoding,
   z,
 } from "@korvane/protocol";
@@ -77,8 +77,7 @@ export const fileTools = (): Tool[] => [
     resultOrigin: "ours",
     description: "Writes a file, replacing one of that name, which you must have read to its end.",
     writes: true,
-    // Some models know such a tool that can also append.
-    args: strictRecord({
+    args: keepingRecord({
       path: nonEmptyText,
       content: z.string(),
       encoding: z
@@ -86,14 +85,19 @@ export const fileTools = (): Tool[] => [
         .optional()
         .describe("Bytes come as base64. A text keeps the encoding of the file that it replaces, unless you say utf8."),
     }),
-    prepare({ path: given, content, encoding }, scope) {
+    prepare({ path: given, content, encoding, ...unknown }, scope) {
       const path = pathOf(scope, given);
       requireProject(scope, path);
       // Whoever allows a text must be able to read it, whatever bytes stand beside it.
       const isHidden = encoding === "base64" && !NEVER_TEXT.test(path);
       const shown = isHidden ? textToRun(Buffer.from(content, encoding)) : content;
       const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), shown]]);
-      const bytesNow = () => replacementFor(path, content, encoding, scope);
+      const bytesNow = async () => {
+        // Some models know such a tool that can also append. What is new can't be lost, whatever else a call says.
+        const [name] = existsSync(path) ? Object.keys(unknown) : [];
+        if (name) throw new Error(`The file is there, and would be replaced as a whole: "${name}" isn't known here.`);
+        return replacementFor(path, content, encoding, scope);
+      };
       return {
         // What can't be done needn't be asked about.
         operation: operation && { ...operation, asOfNow: () => bytesNow().then(() => operation) },
@@ -128,7 +132,8 @@ const sayIfMissing =
   };
 
 /** As a shell takes it: "~" is the home folder. */
-const pathOf = ({ workspace }: ToolScope, given: string) => resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
+export const pathOf = ({ workspace }: ToolScope, given: string) =>
+  resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
 async function statsOfFile(path: string, mayBeFolder: boolean): Promise<Stats> {
   const stats = await stat(path);

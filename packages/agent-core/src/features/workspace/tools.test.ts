@@ -59,14 +59,19 @@ test("files of the workspace are written, edited and read without asking; mistak
 
 test("a call that would do something else without what its tool doesn't know isn't carried out", async () => {
   const model = modelCalling(
+    ["write", { path: "texts.md", content: "The first text", explanation: "To begin" }],
     ["write", { path: "texts.md", content: "The second text", append: true }],
     ["spawn_agent", { description: "Mug", instructions: "Write a text for the enamel mug." }],
+    ["exec", { command: "rm -f *", workdir: "~", description: "Clears the folder. ".repeat(300) }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go");
-  expect(outputsIn(window).map(({ data }) => data.error)).toEqual(
-    ["append", "instructions"].map((name) => `Unrecognized key: "${name}"`),
-  );
+  expect(outputsIn(window).map(({ data }) => data.error)).toEqual([
+    undefined,
+    expect.stringContaining("append"),
+    expect.stringContaining("instructions"),
+    expect.stringContaining("Every command begins"),
+  ]);
 });
 
 test("when the project's folder has been renamed, the model hears of it and makes no second one", async () => {

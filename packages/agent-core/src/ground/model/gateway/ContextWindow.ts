@@ -1,5 +1,4 @@
 import { isPlainObject } from "@korvane/protocol";
-import { sum } from "es-toolkit";
 import type { ModelInput, Reading } from "../TurnModel.ts";
 
 /** In tokens: most services take more, and a longer request is slow and dear. */
@@ -15,7 +14,8 @@ export interface RequestSize {
   messages: number[];
   /** With the instructions and the tools. */
   bytes: number;
-  hasThoughts: boolean;
+  /** Of the thoughts since the user's last word. */
+  thoughts: number;
 }
 
 interface Counted {
@@ -34,7 +34,7 @@ export class ContextWindow {
   #listed = 0;
   /** Each by the session. */
   readonly #counted = new Map<string, Counted>();
-  /** The highest count since the requests only grow, and how many have followed that don't exceed it. */
+  /** The highest count since the requests only grow, and how often what came since then hasn't raised it. */
   readonly #highest = new Map<string, { tokens: number; followers: number }>();
   /** Proved once the same turn's shorter request is taken. For any other turn it counts for nothing. */
   readonly #refused = new Map<string, { turnId: string; tokens: number; isForLength: boolean }>();
@@ -71,22 +71,20 @@ export class ContextWindow {
   noteCount({ outputFolder: session }: Asker, size: RequestSize, tokens: number): void {
     if (tokens < size.bytes * LEAST_TOKENS_PER_BYTE) return;
     const before = this.#counted.get(session);
-    const tokensPerByte = size.hasThoughts ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
+    const tokensPerByte = size.thoughts > 0 ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
     this.#counted.set(session, { size, tokens, tokensPerByte });
 
     // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
     const goesOn =
       before &&
-      // In plan mode there are fewer tools.
-      bytesBeside(before.size) <= bytesBeside(size) &&
+      // Thoughts leave the count with the user's next word.
+      before.size.thoughts <= size.thoughts &&
       before.size.messages.length < size.messages.length &&
       before.size.messages.every((bytes, place) => bytes === size.messages[place]);
     if (!goesOn) this.#highest.delete(session);
-    // Thoughts leave the count with the user's next word, and it falls although all is read.
-    if (size.hasThoughts) return;
     const highest = this.#highest.get(session);
     if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
-    else if (++highest.followers >= 3 && this.#knownFrom !== "its service") {
+    else if (!growsWith(before, size, tokens) && ++highest.followers >= 3 && this.#knownFrom !== "its service") {
       this.#lower(highest.tokens, "a count that stood still");
     }
   }
@@ -100,17 +98,21 @@ export class ContextWindow {
     if (tokens < this.#limit) [this.#limit, this.#knownFrom] = [tokens, knownFrom];
   }
 
-  #tokensOf({ outputFolder }: Asker, { bytes, hasThoughts }: RequestSize): number {
+  #tokensOf({ outputFolder }: Asker, { bytes, thoughts }: RequestSize): number {
     const counted = this.#counted.get(outputFolder);
     const { tokensPerByte = USUAL_TOKENS_PER_BYTE } = counted ?? {};
     // Whether its thoughts are read, only the service's own count tells.
-    const known = hasThoughts && counted?.size.hasThoughts ? counted : undefined;
+    const known = thoughts > 0 && counted?.size.thoughts ? counted : undefined;
     return Math.round((known?.tokens ?? 0) + (bytes - (known?.size.bytes ?? 0)) * tokensPerByte);
   }
 }
 
-/** Of the instructions and the tools. */
-const bytesBeside = ({ messages, bytes }: RequestSize) => bytes - sum(messages);
+/**
+ * Whether the count has what came since then. Where the beginning is dropped, it hasn't, each time. Where plan mode has
+ * fewer tools, or a service leaves out what it still knew, it falls once.
+ */
+const growsWith = (before: Counted | undefined, size: RequestSize, tokens: number) =>
+  before && tokens - before.tokens >= (size.bytes - before.size.bytes) * LEAST_TOKENS_PER_BYTE;
 
 /** Undefined when the entry of a model list doesn't say. */
 export function listedWindowOf(entry: Record<string, unknown>): number | undefined {

@@ -1,5 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
-import { omit, sum, uniq } from "es-toolkit";
+import { omit, pick, sum, uniq } from "es-toolkit";
 import type { RequestSize } from "./ContextWindow.ts";
 import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
@@ -41,8 +41,9 @@ export function sizeOf(messages: WireMessage[], ...others: unknown[]): RequestSi
     return bytes;
   });
   const asked = messages.findLastIndex(({ role }) => role === "user");
-  const hasThoughts = messages.slice(asked).some((message) => THOUGHT_FIELDS.some((name) => name in message));
-  return { messages: sizes, bytes: sum(sizes) + bytesOf(others), hasThoughts };
+  const thoughtsIn = (message: WireMessage) => Object.values(pick(message as Record<string, unknown>, THOUGHT_FIELDS));
+  const thoughts = messages.slice(asked).flatMap(thoughtsIn);
+  return { messages: sizes, bytes: sum(sizes) + bytesOf(others), thoughts: sum(thoughts.map(bytesOf)) };
 }
 
 export function withPictures(messages: WireMessage[], shown: string[]): Promise<object[]> {
