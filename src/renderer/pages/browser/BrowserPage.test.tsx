@@ -232,10 +232,11 @@ test("a list that fails keeps its rows, and isn't taken for an empty one", async
   expect(bridge("openExternal").mock.calls).toEqual([[expect.stringMatching(/\/app\/browser\/accounts$/)]]);
 });
 
-test("a clear that fails leaves its dialog open for another try", async () => {
+test("a clear names its store, and leaves its dialog open for another try when it fails", async () => {
   const { bridge, toasts } = await showPage();
   bridge("clearAllProfile").mockRejectedValueOnce(new Error("No")).mockResolvedValueOnce(undefined);
   await press("Clear cache");
+  expect(dialogText()).toContain("Store s1");
   await press(/^Clear all cache/);
   await press(/^Clear all cache/);
   expect([dialogText(), bridge("clearAllProfile").mock.lastCall]).toEqual([undefined, ["s1", "e1"]]);

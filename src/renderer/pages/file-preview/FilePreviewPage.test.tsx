@@ -1,4 +1,4 @@
-import { act, type RenderResult, render, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, type RenderResult, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { useEndedSteps } from "../../files/useEndedSteps.ts";
 import { buildTabInput } from "../../workbench/open/buildTabInput.ts";
@@ -69,4 +69,19 @@ test.each([
   await screen.findByText(reason);
   expect(screen.getAllByRole("button")).toHaveLength(2);
   expect(workspaceTabs().tabs).toHaveLength(1);
+});
+
+test("a picture is drawn once it has come whole", async () => {
+  const stat = {
+    resolvedPath: "/out/a.png",
+    fileName: "a.png",
+    previewUrl: "app://file/a.png",
+    size: 9,
+    modifiedAt: 1,
+  };
+  showTab(async () => ({ ...stat, status: "ready", openDisposition: "tab", renderStrategy: "image-viewer" }));
+  const picture = await screen.findByAltText("a.png");
+  expect(picture.classList).toContain("invisible");
+  fireEvent.load(picture);
+  expect(picture.classList).not.toContain("invisible");
 });

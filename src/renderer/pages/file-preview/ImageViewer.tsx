@@ -7,6 +7,7 @@ import { round } from "es-toolkit";
 import { type MouseEvent, useEffect, useRef, useState } from "react";
 import { useOwnAddress } from "../../files/useOwnAddress.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { cn } from "../../ui-kit/cn.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { Dropdown } from "../../ui-kit/overlays/Dropdown.tsx";
@@ -26,6 +27,7 @@ export function ImageViewer({ stat }: ViewerProps) {
   const areaRef = useRef<HTMLDivElement>(null);
   const [zoom, setZoom] = useState(1);
   const [rotation, setRotation] = useState(0);
+  const [isLoaded, setLoaded] = useState(false);
   const [isBroken, setBroken] = useState(false);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number }>();
   const url = useOwnAddress(loadable(stat.previewUrl));
@@ -65,8 +67,13 @@ export function ImageViewer({ stat }: ViewerProps) {
           src={url}
           alt={stat.fileName}
           draggable={false}
+          onLoad={() => setLoaded(true)}
           onError={() => setBroken(true)}
-          className="max-h-full max-w-full select-none object-contain transition-transform duration-150 ease-out"
+          className={cn(
+            "max-h-full max-w-full select-none object-contain transition-transform duration-150 ease-out",
+            // Drawn as it arrives, a large picture is decoded from its start again and again, and stops the window.
+            !isLoaded && "invisible",
+          )}
           style={{ transform: `scale(${zoom}) rotate(${rotation}deg)` }}
         />
       </section>

@@ -19,7 +19,11 @@ const CHOICES = [
 ] as const;
 type Choice = (typeof CHOICES)[number]["name"];
 
-export function CacheOptionsDialog({ store: { storeId, envId }, open, onOpenChange }: CacheOptionsDialogProps) {
+export function CacheOptionsDialog({
+  store: { storeId, envId, storeName },
+  open,
+  onOpenChange,
+}: CacheOptionsDialogProps) {
   const { t } = useTranslation("browser");
   const [running, setRunning] = useState<Choice | null>(null);
 
@@ -44,7 +48,11 @@ export function CacheOptionsDialog({ store: { storeId, envId }, open, onOpenChan
         <Dialog.Close aria-label={t("closeCacheOptions")} />
         <Dialog.Header>
           <Dialog.Title>{t("clearCache")}</Dialog.Title>
-          <Dialog.Description>{t("clearCacheChooseDescription")}</Dialog.Description>
+          <Dialog.Description>
+            {/* One press signs the store out, and the row that was meant may have been the next one. */}
+            <span className="wrap-anywhere block font-medium text-foreground">{storeName}</span>
+            {t("clearCacheChooseDescription")}
+          </Dialog.Description>
         </Dialog.Header>
         <div className="mt-4 flex flex-col gap-2">
           {CHOICES.map(({ name, Icon }) => (
