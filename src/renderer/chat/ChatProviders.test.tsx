@@ -3,7 +3,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render } from "@testing-library/react";
 import { StrictMode } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { useEndedSteps } from "../files/useEndedSteps.ts";
+import { useAgentPauses } from "../files/useAgentPauses.ts";
 import { ChatEnvironmentProvider } from "../shell/chat-environment/ChatEnvironmentProvider.tsx";
 import { useChatEnvironmentStore } from "../shell/chat-environment/useChatEnvironmentStore.ts";
 import { useShellSlots } from "../shell/slots/shellSlots.ts";
@@ -50,10 +50,10 @@ test("an agent that comes back starts with empty runtimes, and the old ones hear
   expect(statuses()).toEqual(["in_progress", "completed"]);
 });
 
-test("open files are looked at again after each tool call, as the turn may ask about them before it ends", () => {
+test("open files are looked at again as the agent asks, which may be about them", () => {
   const { deliver } = showConversation();
-  const turn = recordedTurns.plain();
-  const { count } = useEndedSteps.getState();
-  deliver(...turn.slice(0, turn.findIndex(({ event }) => event.type === "TOOL_CALL_RESULT") + 1));
-  expect(useEndedSteps.getState().count).toBe(count + 1);
+  const turn = recordedTurns.question();
+  const { count } = useAgentPauses.getState();
+  deliver(...turn.slice(0, turn.findIndex(({ event }) => event.type === "WAITING_REQUESTED") + 1));
+  expect(useAgentPauses.getState().count).toBe(count + 1);
 });

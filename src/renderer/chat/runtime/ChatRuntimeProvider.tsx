@@ -10,7 +10,7 @@ import {
   useMemo,
   useState,
 } from "react";
-import { useEndedSteps } from "../../files/useEndedSteps.ts";
+import { useAgentPauses } from "../../files/useAgentPauses.ts";
 import { useChatTransport } from "./ChatProvider.tsx";
 import { applyRoutedEventToQueryCache } from "./queries/applyRoutedEventToQueryCache.ts";
 import { invalidateSnapshot } from "./queries/useChatSnapshot.ts";
@@ -72,8 +72,8 @@ function useListeningRegistry(): ChatRuntimeRegistry {
       registry.listenTo(transport),
       registry.onRoutedEvent((envelope) => applyRoutedEventToQueryCache(queryClient, envelope)),
       registry.onRoutedEvent(({ event }) => {
-        if (!["TOOL_CALL_RESULT", "TURN_FINALIZED"].includes(event.type)) return;
-        useEndedSteps.setState(({ count }) => ({ count: count + 1 }));
+        if (!["WAITING_REQUESTED", "TURN_FINALIZED"].includes(event.type)) return;
+        useAgentPauses.setState(({ count }) => ({ count: count + 1 }));
       }),
       transport.onChatResync(({ sessionId }) => void invalidateSnapshot(queryClient, sessionId)),
     ];

@@ -1,6 +1,6 @@
 import { act, fireEvent, type RenderResult, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { useEndedSteps } from "../../files/useEndedSteps.ts";
+import { useAgentPauses } from "../../files/useAgentPauses.ts";
 import { buildTabInput } from "../../workbench/open/buildTabInput.ts";
 import { openFilePreview } from "../../workbench/open/openFilePreview.ts";
 import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
@@ -47,7 +47,7 @@ test("a file that comes after a link has opened its tab is only shown in its fol
 const gone = (fileName = "") => ({ status: "not-found", path, fileName }) as const;
 
 test.each<[string, (page: RenderResult) => void]>([
-  ["the agent's turn", () => useEndedSteps.setState({ count: 1 })],
+  ["the agent's turn", () => useAgentPauses.setState({ count: 1 })],
   ["another program", () => window.dispatchEvent(new Event("focus"))],
   [
     "a task, and that a link opens again,",

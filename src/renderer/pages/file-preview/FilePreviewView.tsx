@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useId, useState } from "react";
 import type { FilePreviewStat } from "#shared/files/filePreview.ts";
-import { useEndedSteps } from "../../files/useEndedSteps.ts";
+import { useAgentPauses } from "../../files/useAgentPauses.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { StatusPanel } from "../../ui-kit/feedback/StatusPanel.tsx";
 import { FilePreviewFailure } from "./FilePreviewFailure.tsx";
@@ -24,8 +24,8 @@ interface FilePreviewViewProps {
 const statFile = (path: string) => window.filePreviewAPI.stat(path);
 
 export function FilePreviewView({ path, startingStat, openedVersion, positionsIn }: FilePreviewViewProps) {
-  const endedSteps = useEndedSteps(({ count }) => count);
-  const answer = useAnswer(statFile, path, `${endedSteps + useReturns()} ${openedVersion}`);
+  const agentPauses = useAgentPauses(({ count }) => count);
+  const answer = useAnswer(statFile, path, `${agentPauses + useReturns()} ${openedVersion}`);
   const visit = useId();
   if (answer.state === "failed") return <FilePreviewFailure path={path} reason="notInspected" />;
   const stat = answer.state === "answered" ? answer.value : startingStat;

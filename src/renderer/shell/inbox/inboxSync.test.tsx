@@ -1,6 +1,6 @@
 import { render } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { useEndedSteps } from "../../files/useEndedSteps.ts";
+import { useAgentPauses } from "../../files/useAgentPauses.ts";
 import { ACME, BETA, pass, scriptPage } from "../scriptedPage.fixture.tsx";
 import { useShellSlots } from "../slots/shellSlots.ts";
 import { useAppStateStore } from "../state/useAppStateStore.ts";
@@ -54,9 +54,9 @@ test("a message from before the first context is announced once, at the third tr
 
 test("what a run that nobody here follows has to say has open files looked at again", async () => {
   const page = startSync();
-  const { count } = useEndedSteps.getState();
+  const { count } = useAgentPauses.getState();
   await page.emit("onInboxChanged", { reason: "created", messageId: "n1" });
-  expect(useEndedSteps.getState().count).toBe(count + 1);
+  expect(useAgentPauses.getState().count).toBe(count + 1);
 });
 
 test("only the newest count is used, and nothing of a context that has ended", async () => {

@@ -1,6 +1,6 @@
 import { type InboxChangedMessage, isSameContext } from "@korvane/protocol";
 import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
-import { useEndedSteps } from "../../files/useEndedSteps.ts";
+import { useAgentPauses } from "../../files/useAgentPauses.ts";
 import { currentLanguage, onDidChangeLanguage } from "../../i18n/i18n.ts";
 import { queryClient } from "../operations/queryClient.ts";
 import { shellSlots } from "../slots/shellSlots.ts";
@@ -75,6 +75,6 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
  * that somebody has left, which may have changed what is open here.
  */
 function showOtherRun(): void {
-  useEndedSteps.setState(({ count }) => ({ count: count + 1 }));
+  useAgentPauses.setState(({ count }) => ({ count: count + 1 }));
   void queryClient.invalidateQueries({ queryKey: shellSlots().chatQueryKeys.sessionLists });
 }

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useEndedSteps } from "../../../files/useEndedSteps.ts";
+import { useAgentPauses } from "../../../files/useAgentPauses.ts";
 import { PicturesOf } from "../../../files/useOwnAddress.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { FilePreviewErrorState } from "../FilePreviewErrorState.tsx";
@@ -20,13 +20,13 @@ export function MarkdownViewer({ stat }: ViewerProps) {
   const text = useAnswer(readPreviewText, stat.resolvedPath);
   const [openedAt] = useState(Date.now);
   // Each may have made its pictures anew.
-  const endedSteps = useEndedSteps(({ count }) => count);
+  const agentPauses = useAgentPauses(({ count }) => count);
   if (text.state === "waiting") return null;
   if (text.state === "failed") return <MarkdownFailure />;
   return (
     <TextFileFrame stat={stat} truncated={text.value.truncated}>
       <DocumentPath value={stat.resolvedPath}>
-        <PicturesOf value={`${openedAt} ${endedSteps}`}>
+        <PicturesOf value={`${openedAt} ${agentPauses}`}>
           <MarkdownDocument source={text.value.content} />
         </PicturesOf>
       </DocumentPath>
