@@ -59,11 +59,11 @@ export const execTool = (): Tool =>
 /** Some models know such a tool that is also given a folder. What they mean to clear there would be cleared here. */
 function requireNoFolder(unknown: object, scope: ToolScope): void {
   const { workspace } = scope;
-  const isElsewhere = (path: string) => existsSync(path) && realPathOf(path) !== realPathOf(workspace);
-  const folder = Object.values(unknown)
-    .flatMap((it) => (typeof it === "string" ? pathOf(scope, it) : []))
-    .find((path) => isElsewhere(path) && statSync(path).isDirectory());
-  if (folder) throw new Error(`Every command begins in ${workspace}. Let it go to ${folder} by itself.`);
+  const isElsewhere = (path: string) =>
+    existsSync(path) && statSync(path).isDirectory() && realPathOf(path) !== realPathOf(workspace);
+  const [name] =
+    Object.entries(unknown).find(([, it]) => typeof it === "string" && isElsewhere(pathOf(scope, it))) ?? [];
+  if (name) throw new Error(`Leave out "${name}": every command begins in ${workspace}, and can go elsewhere by cd.`);
 }
 
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {

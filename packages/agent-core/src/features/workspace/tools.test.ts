@@ -70,7 +70,7 @@ test("a call that would do something else without what its tool doesn't know isn
     undefined,
     expect.stringContaining("append"),
     expect.stringContaining("instructions"),
-    expect.stringContaining("Every command begins"),
+    expect.stringContaining('Leave out "workdir"'),
   ]);
 });
 
