@@ -84,6 +84,11 @@ export class XServer {
     return (await this.ask(request(38, 0, [this.root])))?.readUInt16LE(24) ?? 0;
   }
 
+  /** What gets the keys that are pressed now. */
+  async focused(): Promise<number> {
+    return (await this.ask(request(43, 0, [])))?.readUInt32LE(8) ?? 0;
+  }
+
   isOfSameProgram(window: number, other: number): boolean {
     return (window & ~this.ownPart) === (other & ~this.ownPart);
   }

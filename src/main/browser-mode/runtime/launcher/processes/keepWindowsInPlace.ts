@@ -165,7 +165,8 @@ class KeptWindows {
       const since = quiet.get(window);
       if (since === undefined) quiet.set(window, order.includes(window) ? this.notice(window) : undefined);
       // Without the keyboard it can only have been clicked.
-      else if (window !== active && isLater(await desktop.usedAt(window), since)) return this.goTo(window);
+      else if (isLater(await desktop.usedAt(window), since) && window !== (await desktop.active()))
+        return this.goTo(window);
     }
     if (active && quiet.has(active) && this.inUse && order.includes(this.inUse)) {
       await desktop.activate(this.inUse);
@@ -243,6 +244,7 @@ const ATOMS = [
   "_NET_CLIENT_LIST_STACKING",
   "_NET_RESTACK_WINDOW",
   "_NET_WM_USER_TIME",
+  "WM_STATE",
 ] as const;
 
 /** What a window manager tells, and what it can be asked for. */
@@ -302,8 +304,13 @@ class Desktop {
     return this.server.property(this.server.root, this.atoms._NET_CLIENT_LIST_STACKING);
   }
 
+  /** The window manager tells of it late, when keys have gone there already. The X server may name only a part of it. */
   async active(): Promise<number | undefined> {
-    return (await this.server.property(this.server.root, this.atoms._NET_ACTIVE_WINDOW))[0];
+    const { server, atoms } = this;
+    const told = server.property(server.root, atoms._NET_ACTIVE_WINDOW);
+    const focused = await server.focused();
+    const isWindow = (await server.property(focused, atoms.WM_STATE)).length > 0;
+    return isWindow ? focused : (await told)[0];
   }
 
   async windowsOf(pid: number): Promise<number[]> {
