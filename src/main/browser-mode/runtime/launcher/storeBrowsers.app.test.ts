@@ -220,6 +220,15 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await browser.press(() => sleep(500));
   expect(pidInFront()).toBe(String(person.pid));
 
+  // Whoever closes a file chooser while the agent presses in that store is there again.
+  display?.run("xdotool", "key", "ctrl+o");
+  await expect.poll(() => display?.run("xdotool", "getactivewindow", "getwindowname")).toBe("Open File");
+  await (await person.browser()).press(async () => {
+    display?.run("xdotool", "key", "Escape");
+    await sleep(500);
+  });
+  expect(pidInFront()).toBe(String(person.pid));
+
   // A letter goes astray before the window manager tells of it. That is no click there.
   const manager = Number(display?.run("pgrep", "-P", String(process.pid), "-x", "openbox"));
   await browser.press(async () => {

@@ -7,6 +7,7 @@ import { join } from "node:path";
 /** What the protocol knows without having been asked. */
 export const ANY_TYPE = 0;
 export const WM_HINTS = 35;
+export const WM_TRANSIENT_FOR = 68;
 
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 const MESSAGE_BYTES = 32;

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { WM_HINTS, XServer } from "./XServer.ts";
+import { WM_HINTS, WM_TRANSIENT_FOR, XServer } from "./XServer.ts";
 
 const [FOCUS_IN, FOCUS_OUT, PROPERTY_CHANGED, CLIENT_MESSAGE] = [9, 10, 28, 33];
 const NOT_FROM_A_NEIGHBOUR = 3;
@@ -85,6 +85,8 @@ class KeptWindows {
   private askedAt = 0;
   /** While the person is going to another window, any may take the keys. */
   private freeUntil = 0;
+  /** The windows to which those belong in which the person has been, such as a file chooser. */
+  private readonly owners = new Map<number, number>();
   /** The person's last choice of a window that we have followed. */
   private followed: Desktop["chosen"];
 
@@ -142,15 +144,20 @@ class KeptWindows {
   }
 
   private async look(): Promise<void> {
-    const { desktop, quiet, ofBrowser } = this;
+    const { desktop, quiet, ofBrowser, inUse = 0 } = this;
     const questions = [
+      desktop.ownerOf(inUse),
       desktop.isSwitching(),
-      desktop.windows(),
       desktop.active(),
+      desktop.windows(),
       desktop.windowsLike(ofBrowser),
     ] as const;
-    const [isSwitching, order, active, windows] = await Promise.all(questions);
+    const [owner, isSwitching, active, order, windows] = await Promise.all(questions);
     if (await this.follow()) return this.look();
+    if (owner) this.owners.set(inUse, owner);
+    // Once that has closed, the window manager passes over its owner, which takes no keys.
+    const left = order.includes(inUse) ? undefined : this.owners.get(inUse);
+    if (left && quiet.has(left)) return this.goTo(left);
     if (isSwitching) this.freeUntil = performance.now() + ARRIVAL_MS;
     if (performance.now() < this.freeUntil) {
       for (const window of quiet.keys()) await this.takeKeys(window);
@@ -330,6 +337,10 @@ class Desktop {
   async windowsLike(window: number): Promise<number[]> {
     const windows = await Promise.all([this.windows(), this.server.windowsIn(this.server.root)]);
     return [...new Set(windows.flat())].filter((other) => this.isOfSameProgram(other, window));
+  }
+
+  async ownerOf(window: number): Promise<number | undefined> {
+    return (await this.server.property(window, WM_TRANSIENT_FOR))[0];
   }
 
   isOfSameProgram(window: number, other: number): boolean {
