@@ -220,6 +220,26 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   await browser.press(() => sleep(500));
   expect(pidInFront()).toBe(String(person.pid));
 
+  // Whoever closes a file chooser while the agent presses in that store is there again.
+  display?.run("xdotool", "key", "ctrl+o");
+  await expect.poll(() => display?.run("xdotool", "getactivewindow", "getwindowname")).toBe("Open File");
+  await (await person.browser()).press(async () => {
+    display?.run("xdotool", "key", "Escape");
+    await sleep(500);
+  });
+  expect(pidInFront()).toBe(String(person.pid));
+
+  // A letter goes astray before the window manager tells of it. That is no click there.
+  const manager = Number(display?.run("pgrep", "-P", String(process.pid), "-x", "openbox"));
+  await browser.press(async () => {
+    process.kill(manager, "SIGSTOP");
+    display?.run("xdotool", "windowfocus", String(windowOf(worked.pid).split("\n")[0]), "key", "a");
+    await sleep(300);
+    process.kill(manager, "SIGCONT");
+    await sleep(300);
+  });
+  expect(pidInFront()).toBe(String(person.pid));
+
   // What lies right above the store's window closes during a press.
   for (const window of [String(display?.run("xdotool", "search", "--name", "/pay")), ofPerson])
     display?.run("xdotool", "windowactivate", "--sync", window);

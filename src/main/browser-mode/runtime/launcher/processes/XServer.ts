@@ -7,6 +7,7 @@ import { join } from "node:path";
 /** What the protocol knows without having been asked. */
 export const ANY_TYPE = 0;
 export const WM_HINTS = 35;
+export const WM_TRANSIENT_FOR = 68;
 
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 const MESSAGE_BYTES = 32;
@@ -82,6 +83,11 @@ export class XServer {
   /** The modifier keys that are held, and the mouse buttons, as bits. */
   async heldKeys(): Promise<number> {
     return (await this.ask(request(38, 0, [this.root])))?.readUInt16LE(24) ?? 0;
+  }
+
+  /** What gets the keys that are pressed now. */
+  async focused(): Promise<number> {
+    return (await this.ask(request(43, 0, [])))?.readUInt32LE(8) ?? 0;
   }
 
   isOfSameProgram(window: number, other: number): boolean {

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { WM_HINTS, XServer } from "./XServer.ts";
+import { WM_HINTS, WM_TRANSIENT_FOR, XServer } from "./XServer.ts";
 
 const [FOCUS_IN, FOCUS_OUT, PROPERTY_CHANGED, CLIENT_MESSAGE] = [9, 10, 28, 33];
 const NOT_FROM_A_NEIGHBOUR = 3;
@@ -85,6 +85,8 @@ class KeptWindows {
   private askedAt = 0;
   /** While the person is going to another window, any may take the keys. */
   private freeUntil = 0;
+  /** The windows to which those belong in which the person has been, such as a file chooser. */
+  private readonly owners = new Map<number, number>();
   /** The person's last choice of a window that we have followed. */
   private followed: Desktop["chosen"];
 
@@ -142,15 +144,20 @@ class KeptWindows {
   }
 
   private async look(): Promise<void> {
-    const { desktop, quiet, ofBrowser } = this;
+    const { desktop, quiet, ofBrowser, inUse = 0 } = this;
     const questions = [
+      desktop.ownerOf(inUse),
       desktop.isSwitching(),
-      desktop.windows(),
       desktop.active(),
+      desktop.windows(),
       desktop.windowsLike(ofBrowser),
     ] as const;
-    const [isSwitching, order, active, windows] = await Promise.all(questions);
+    const [owner, isSwitching, active, order, windows] = await Promise.all(questions);
     if (await this.follow()) return this.look();
+    if (owner) this.owners.set(inUse, owner);
+    // Once that has closed, the window manager passes over its owner, which takes no keys.
+    const left = order.includes(inUse) ? undefined : this.owners.get(inUse);
+    if (left && quiet.has(left)) return this.goTo(left);
     if (isSwitching) this.freeUntil = performance.now() + ARRIVAL_MS;
     if (performance.now() < this.freeUntil) {
       for (const window of quiet.keys()) await this.takeKeys(window);
@@ -165,7 +172,8 @@ class KeptWindows {
       const since = quiet.get(window);
       if (since === undefined) quiet.set(window, order.includes(window) ? this.notice(window) : undefined);
       // Without the keyboard it can only have been clicked.
-      else if (window !== active && isLater(await desktop.usedAt(window), since)) return this.goTo(window);
+      else if (isLater(await desktop.usedAt(window), since) && window !== (await desktop.active()))
+        return this.goTo(window);
     }
     if (active && quiet.has(active) && this.inUse && order.includes(this.inUse)) {
       await desktop.activate(this.inUse);
@@ -243,6 +251,7 @@ const ATOMS = [
   "_NET_CLIENT_LIST_STACKING",
   "_NET_RESTACK_WINDOW",
   "_NET_WM_USER_TIME",
+  "WM_STATE",
 ] as const;
 
 /** What a window manager tells, and what it can be asked for. */
@@ -302,8 +311,13 @@ class Desktop {
     return this.server.property(this.server.root, this.atoms._NET_CLIENT_LIST_STACKING);
   }
 
+  /** The window manager tells of it late, when keys have gone there already. The X server may name only a part of it. */
   async active(): Promise<number | undefined> {
-    return (await this.server.property(this.server.root, this.atoms._NET_ACTIVE_WINDOW))[0];
+    const { server, atoms } = this;
+    const told = server.property(server.root, atoms._NET_ACTIVE_WINDOW);
+    const focused = await server.focused();
+    const isWindow = (await server.property(focused, atoms.WM_STATE)).length > 0;
+    return isWindow ? focused : (await told)[0];
   }
 
   async windowsOf(pid: number): Promise<number[]> {
@@ -323,6 +337,10 @@ class Desktop {
   async windowsLike(window: number): Promise<number[]> {
     const windows = await Promise.all([this.windows(), this.server.windowsIn(this.server.root)]);
     return [...new Set(windows.flat())].filter((other) => this.isOfSameProgram(other, window));
+  }
+
+  async ownerOf(window: number): Promise<number | undefined> {
+    return (await this.server.property(window, WM_TRANSIENT_FOR))[0];
   }
 
   isOfSameProgram(window: number, other: number): boolean {
