@@ -42,6 +42,9 @@ test("a range keeps its tildes, and a size its stars", () => {
   expect(plainTextOf(blockOf(text))).toBe(text);
 });
 
+test("lines of a table's cell stay apart: two amounts don't become one", () =>
+  expect(plainTextOf(blockOf("| in stock |\n|---|\n| 12<br>8 |"))).toContain("12\n8"));
+
 test.each([
   ['<ol start="5" reversed><li><li><li></ol>', [5, 4, 3]],
   ['<ol><li><li value="10"><li></ol>', [1, 10, 11]],

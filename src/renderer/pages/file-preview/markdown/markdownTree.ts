@@ -15,7 +15,7 @@ export function withoutBlanks(nodes: MarkdownNode[]): MarkdownNode[] {
 }
 
 export function plainTextOf(node: MarkdownNode): string {
-  if (node.type === "element") return node.children.map(plainTextOf).join("");
+  if (node.type === "element") return node.tagName === "br" ? "\n" : node.children.map(plainTextOf).join("");
   return node.type === "text" ? node.value : "";
 }
 
