@@ -324,6 +324,10 @@ test("rows that say the same are told by the colours of their drawings, which ma
   await ask("browser_click", { elementIndex: 2 });
   await evaluate(`draw(["red", "Case"], ["teal", "Case"], ["gold", "Lamp"])`);
   await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed");
+  await ask("browser_snapshot");
+  await evaluate(`void (onpointerdown = () =>
+    document.querySelectorAll("path").forEach((it, row) => it.setAttribute("fill", ["teal", "red", "gold"][row])))`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("beside the button");
   expect(await evaluate("did")).toBe(1);
 });
 

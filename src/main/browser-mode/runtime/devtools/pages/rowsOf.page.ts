@@ -1,5 +1,5 @@
 import { labelOf } from "./elementNames.page.ts";
-import { isChoice, isColour, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
+import { isChoice, isSpoken, type PageReading, tellsMoment, wordsBeside } from "./readPage.page.ts";
 
 type Texts = PageReading["texts"];
 /** By place. */
@@ -119,11 +119,9 @@ export function movedRows(rows: Row["rows"], seen: Seen, { texts, spans }: PageR
   return new Set(moved.flatMap((row) => rows[row]?.place ?? []));
 }
 
-/** What is chosen, what colour something has, and how long ago it was, may change in any row. */
+/** What is chosen, and how long ago something was, may change in any row. */
 const tellingOf = (texts: Texts) => [
-  ...new Set(
-    texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isColour(place) || isChoice(text) ? [] : text)),
-  ),
+  ...new Set(texts.flatMap(([place, text]) => (!text || tellsMoment(place) || isChoice(text) ? [] : text))),
 ];
 
 /** What stands nearest above and below: nothing in the page says whether its titles are the ones or the others. */
