@@ -157,7 +157,9 @@ test("a page that dies is reported, and one that hangs once for each hang", asyn
   const window = shell.windows.create({ page: "index.html", bridge: "bridge.js", width: 800, height: 600 });
   await new Promise<void>((loaded) => window.on("finished-loading", loaded));
   processLossMonitor.unresponsive(window.id);
+  const awake = new Promise<void>((resolve) => window.on("responsive", resolve));
   await shell.test.page().hang(1);
+  await awake;
   await shell.test.page().hang(1);
   await shell.test.page().crash();
   processLossMonitor.gone("helper", { reason: "clean-exit" });
