@@ -1,4 +1,5 @@
-import { range } from "es-toolkit";
+import { cronToSchedule, scheduleToCron } from "@korvane/protocol";
+import { attempt, range } from "es-toolkit";
 import { DAY_MS, type TimeZone } from "./TimeZone.ts";
 
 export class CronSyntaxError extends Error {}
@@ -104,6 +105,15 @@ export function withListedDays(cron: string): string {
   const [minute, hour, day = "", month, weekday = ""] = cron.trim().toLowerCase().split(/\s+/);
   const listed = (field: string, of: Field) => (field === "*" ? field : valuesIn(field, of, false).join());
   return [minute, hour, listed(day, DAY), month, listed(weekday, WEEKDAY)].join(" ");
+}
+
+/** The same times as the task's page would write them, if it has a form for them. It can't name others. */
+export function asPageWrites(cron: string): string {
+  if (cronToSchedule(cron)) return cron;
+  // A backup may bring a text that can't be read. Its task can still be paused.
+  const [, listed] = attempt(() => withListedDays(cron));
+  const schedule = listed ? cronToSchedule(listed) : null;
+  return (schedule && scheduleToCron(schedule)) ?? cron;
 }
 
 /** A field is a list of "*", "5" or "1-5", each perhaps with a step like "/2". */

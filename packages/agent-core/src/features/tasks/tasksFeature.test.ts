@@ -457,13 +457,14 @@ test("a schedule that only earlier versions took goes on, and one that nobody un
   first.agent.kill();
   const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
   const change = store.prepare("UPDATE cron_task SET state = json_set(state, '$.cron', ?) WHERE id = ?");
-  for (const [index, cron] of ["every day", "*/90 * * * *"].entries()) change.run(cron, ids[index]);
+  for (const [index, cron] of ["every day", "*/90 * * * *", "0 8 * * mon-fri"].entries()) change.run(cron, ids[index]);
   closeDatabase(store);
 
   const { expectRuns, get } = await agentWithTasks({ home: first.home });
   vi.advanceTimersByTime(HOUR);
   for (const id of ids.slice(1)) await expectRuns(id, { status: "success" });
   expect(await get(ids[1] ?? "")).toMatchObject({ nextExecutionTime: "2027-01-04T09:00:00.000Z" });
+  expect(await get(ids[2] ?? "")).toMatchObject({ cron: "0 8 * * 1,2,3,4,5" });
 });
 
 test("runs share the bound session, queue behind the user's own turn, and leave one that is archived or deleted", async () => {
@@ -757,7 +758,7 @@ test("the model can change, pause and delete tasks", async () => {
   const other = await first.create("hello");
   first.agent.kill();
   const model = modelCalling(
-    ["cron", { action: "update", id, task: { input: "new", cron: "0 6 * * 1" } }],
+    ["cron", { action: "update", id, task: { input: "new", cron: "0 6 * * 1-5" } }],
     ["cron", { action: "pause", id }],
     ["cron", { action: "delete", id: other.id }],
   );
@@ -765,7 +766,7 @@ test("the model can change, pause and delete tasks", async () => {
   await window.run("please");
   const requestTemplate = { input: "new", references: [{ title: "a note" }] };
   expect(await window.control("cronTask", "list", {})).toMatchObject({
-    data: { items: [{ id, name: "Report", cron: "0 6 * * 1", status: "disabled", requestTemplate }] },
+    data: { items: [{ id, name: "Report", cron: "0 6 * * 1,2,3,4,5", status: "disabled", requestTemplate }] },
   });
 });
 
