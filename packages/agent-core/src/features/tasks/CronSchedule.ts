@@ -75,6 +75,15 @@ export class CronSchedule {
     return Number.isFinite(next) ? next : null;
   }
 
+  /** The given number of its times, of which `first` is one, or fewer when it has no more. */
+  timesFrom(first: number, zone: TimeZone, count: number): number[] {
+    const times: number[] = [];
+    for (let time: number | null = first; time !== null && times.length < count; time = this.nextAfter(time, zone)) {
+      times.push(time);
+    }
+    return times;
+  }
+
   /**
    * After a journey the next time is when the clocks show it here: in the past, if they have jumped over it. What they show
    * once more on the way west has been done. Only a schedule that recurs goes on from now, unless its time has passed.

@@ -100,13 +100,8 @@ export class ScheduledTasks {
 
   /** In milliseconds; fewer for a task that is paused or runs only when asked. */
   nextTimesOf({ cron, nextExecutionTime }: CronTask, count: number): number[] {
-    const times: number[] = [];
-    let next = nextExecutionTime && Date.parse(nextExecutionTime);
-    while (cron && next && times.length < count) {
-      times.push(next);
-      next = new CronSchedule(cron).nextAfter(next, this.zone);
-    }
-    return times;
+    if (!cron || !nextExecutionTime) return [];
+    return new CronSchedule(cron).timesFrom(Date.parse(nextExecutionTime), this.zone, count);
   }
 
   /** Newest first. */
@@ -240,7 +235,7 @@ export class ScheduledTasks {
     if (parent || archived) throw new ControlRefusal("INVALID_STATE", "That session takes no messages");
   }
 
-  #describe({ modelRef, modelDisplayName, next, leaves: _, isImported: __, ...task }: Task): CronTask {
+  #describe({ modelRef, modelDisplayName, next, leaves: _, isImported: __, due: ___, ...task }: Task): CronTask {
     const latest = this.#executions.latestOf(task.id);
     const hasFailed = latest?.status === "failed" || latest?.status === "startup_failed";
     return {

@@ -5,6 +5,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import { PASTED_PICTURES } from "@korvane/files";
 import { type ControlParams, type CronTaskExecution, checked, cronTaskOperations } from "@korvane/protocol";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { historyOf } from "../../ground/model/gateway/historyOf.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { ScriptedModel } from "../../scripted/ScriptedModel.ts";
 import {
@@ -160,6 +161,25 @@ test("the next time follows the time zone, the schedule, the switch and a correc
   // Of the first day, whose eight o'clock the clocks jumped over.
   await expectRuns(id, { status: "success" });
   expect(await next()).toBe("2027-02-01T00:00");
+});
+
+test("a late run counts its days from the times that it is for, and leaves the next day to the next run", async () => {
+  const model = modelCalling();
+  const asked: (string | undefined)[] = [];
+  model.respond = async function* ({ messages }) {
+    asked.push(/\[Due (.*):/.exec(historyOf(messages, () => undefined)[0]?.content ?? "")?.[1]);
+    yield answer("Done");
+  };
+  const { create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Yesterday's orders");
+  vi.setSystemTime(new Date("2027-01-06T07:00Z"));
+  vi.advanceTimersByTime(30_000);
+  await expectRuns(id, { triggerSource: "wake_compensation", status: "success" });
+  vi.advanceTimersByTime(HOUR);
+  await expectRuns(id, { triggerSource: "schedule", status: "success" }, {});
+  await runNow(id);
+  await expectRuns(id, { triggerSource: "manual", status: "success" }, {}, {});
+  expect(asked).toEqual(["Mon 2027-01-04 08:00, Tue 2027-01-05 08:00", "Wed 2027-01-06 08:00", undefined]);
 });
 
 test("a run by hand says nothing about the task's own time, which comes also after a night's sleep", async () => {

@@ -115,6 +115,9 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
   if (metadata?.approved_plan) lines.push(`[${plan}]\n${metadata.approved_plan}`);
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
+  // A scheduled run may come days late, and the next one will count from its own time.
+  if (metadata?.due)
+    lines.push(`[Due ${metadata.due}: count "today", "yesterday" and the like from there, not from now]`);
   if (isRunning) lines.push(...notes);
   return { role: "user", content: lines.join("\n"), pictures };
 }
