@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { formatMessageSentTime } from "./formatMessageSentTime.ts";
 
 test.each([
@@ -10,4 +10,14 @@ test.each([
 ])("%s reads in %s, ten minutes after midnight in Shanghai, as %s", (sent, language, expected) => {
   const options = { now: Date.parse("2026-03-01T16:10Z"), language, yesterday: "Yesterday", timeZone: "Asia/Shanghai" };
   expect(formatMessageSentTime(Date.parse(sent), options)).toBe(expected);
+});
+
+test("on a journey, the time is that of the place", () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const now = Date.parse("2026-03-01T16:10Z");
+  const shown = ["Asia/Shanghai", "Europe/Berlin"].map((zone) => {
+    vi.stubEnv("TZ", zone);
+    return formatMessageSentTime(now, { now, language: "en", yesterday: "Yesterday" });
+  });
+  expect(shown).toEqual(["00:10", "17:10"]);
 });
