@@ -12,6 +12,7 @@ import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { openWebAdminPage } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button, type ButtonProps } from "../../../ui-kit/controls/Button.tsx";
+import { useCurrentMinute } from "../../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { PAGE_GLYPHS } from "../../../workbench/registry/pageGlyphs.ts";
 import { useDashboardTemplates, useDashboardTree, useRecentBoardNodes } from "../service/analysisQueries.ts";
@@ -148,6 +149,8 @@ const RECENT_TINTS = [
 
 function RecentAssetCard({ item, index }: { item: RecentBoardTreeNode; index: number }) {
   const { t } = useTranslation("analysis");
+  // The page may stay open for days.
+  useCurrentMinute();
   return (
     <button
       type="button"
