@@ -167,8 +167,11 @@ test("a late run counts its days from the times that it is for, and leaves the n
   const model = modelCalling();
   const asked: (string | undefined)[] = [];
   model.respond = async function* ({ messages }) {
-    asked.push(/\[Due (.*):/.exec(historyOf(messages, () => undefined)[0]?.content ?? "")?.[1]);
-    yield answer("Done");
+    const asksHelper = asked.length === 0;
+    if (messages.at(-1)?.role === "user") {
+      asked.push(/\[Due (.*):/.exec(historyOf(messages, () => undefined)[0]?.content ?? "")?.[1]);
+    }
+    yield asksHelper ? call("spawn_agent", { description: "Count", prompt: "Count yesterday's" }) : answer("Done");
   };
   const { create, runNow, expectRuns } = await agentWithTasks({ model });
   const { id } = await create("Yesterday's orders");
@@ -179,7 +182,9 @@ test("a late run counts its days from the times that it is for, and leaves the n
   await expectRuns(id, { triggerSource: "schedule", status: "success" }, {});
   await runNow(id);
   await expectRuns(id, { triggerSource: "manual", status: "success" }, {}, {});
-  expect(asked).toEqual(["Mon 2027-01-04 08:00, Tue 2027-01-05 08:00", "Wed 2027-01-06 08:00", undefined]);
+  const missed = "Mon 2027-01-04 08:00, Tue 2027-01-05 08:00";
+  // The first run has a helper.
+  expect(asked).toEqual([missed, missed, "Wed 2027-01-06 08:00", undefined]);
 });
 
 test("a run by hand says nothing about the task's own time, which comes also after a night's sleep", async () => {
