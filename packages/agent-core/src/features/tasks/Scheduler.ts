@@ -11,7 +11,7 @@ const LONGEST_WAIT_MS = 30_000;
 const STILL_ON_TIME_MS = 60_000;
 /** A plan made this far from what else is known comes from a wrong clock. Nearer ones stay, so that nothing runs twice. */
 const CLOCK_CORRECTION_MS = 3 * 3_600_000;
-/** To a run that is for more of them. */
+/** A run that makes up for more hears only of the first, and until when it is. */
 const MOST_TIMES_NAMED = 10;
 
 /** Sets off each task at its time. However many times were missed, they give one execution. */

@@ -12,6 +12,14 @@ test.each([
   expect(formatMessageSentTime(Date.parse(sent), options)).toBe(expected);
 });
 
+test("after a Sunday of 23 hours, just that is yesterday", () => {
+  const now = Date.parse("2027-03-29T00:30+02:00");
+  const shown = ["2027-03-28T14:00+02:00", "2027-03-27T23:50+01:00"].map((sent) =>
+    formatMessageSentTime(Date.parse(sent), { now, language: "en", yesterday: "Yesterday", timeZone: "Europe/Berlin" }),
+  );
+  expect(shown).toEqual(["Yesterday 14:00", "Mar 27 23:50"]);
+});
+
 test("on a journey, the time is that of the place", () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   const now = Date.parse("2026-03-01T16:10Z");
