@@ -169,7 +169,7 @@ test("a late run counts its days from the times that it is for, and leaves the n
   model.respond = async function* ({ messages }) {
     const asksHelper = asked.length === 0;
     if (messages.at(-1)?.role === "user") {
-      asked.push(/\[Due (.*):/.exec(historyOf(messages, () => undefined)[0]?.content ?? "")?.[1]);
+      asked.push(/\[One run, due (.*):/.exec(historyOf(messages, () => undefined)[0]?.content ?? "")?.[1]);
     }
     yield asksHelper ? call("spawn_agent", { description: "Count", prompt: "Count yesterday's" }) : answer("Done");
   };

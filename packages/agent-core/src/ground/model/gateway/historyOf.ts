@@ -117,7 +117,7 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt).slice(0, 16)}]`);
   // A scheduled run may come days late, and the next one will count from its own time.
   if (metadata?.due)
-    lines.push(`[Due ${metadata.due}: count "today", "yesterday" and the like from there, not from now]`);
+    lines.push(`[One run, due ${metadata.due}: count "today", "yesterday" and the like from there, not from now]`);
   if (isRunning) lines.push(...notes);
   return { role: "user", content: lines.join("\n"), pictures };
 }
