@@ -41,6 +41,8 @@ export function AnalysisOverview({ onImport, onShowTemplates, onPreview, onInsta
   const templates = useDashboardTemplates();
   const scopes = useAppState(({ access }) => access.context?.enterpriseAppScopes) ?? [];
   const shown = templates.data?.slice(0, MAX_TEMPLATES) ?? [];
+  // The page may stay open for days, and its boards tell their age.
+  useCurrentMinute();
 
   if (tree.data?.tree.nodes.length === 0 && scopes.length === 0) return <AnalysisEmptyState onImport={onImport} />;
   return (
@@ -149,8 +151,6 @@ const RECENT_TINTS = [
 
 function RecentAssetCard({ item, index }: { item: RecentBoardTreeNode; index: number }) {
   const { t } = useTranslation("analysis");
-  // The page may stay open for days.
-  useCurrentMinute();
   return (
     <button
       type="button"
