@@ -99,7 +99,7 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   await openPage(page, "schedule");
   await pressControl(page, "Collect new reviews every day", PAGE);
   await page.waitFor(`${PAGE} [role=tab]`);
-  const weekdays = await create("Weekday check", "30 9 * * 1-5");
+  const weekdays = await create("Weekday check", "30 9,18 * * 1-5");
   const hourly = await create("Price watch", "0 * * * *");
   inStore(
     app,
@@ -150,7 +150,7 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   await untilGone(page, "Use template");
   expect(await change("get", { id: weekdays })).toMatchObject({
     name: "Weekday check of stock",
-    cron: "30 9 * * 1-5",
+    cron: "30 9,18 * * 1-5",
     status: "enabled",
     requestTemplate: { input: "hello" },
   });

@@ -19,15 +19,21 @@ export interface Admission {
   isResumed?: boolean;
 }
 
+/** A scheduled task sends the request, for the times that are `due`. */
+interface TaskRun {
+  taskId: string;
+  due?: string;
+}
+
 /** Stores what a chat request begins, or throws a refusal. Call it in a transaction. */
-export function admitRequest(services: TurnServices, request: ChatRequestMessage, taskId?: string): Admission {
+export function admitRequest(services: TurnServices, request: ChatRequestMessage, run?: TaskRun): Admission {
   const { sessionId, requestId, modelRef, requestKind = "user_message" } = request;
   const session = sessionId === undefined ? undefined : writableSession(services, sessionId);
   if (!services.catalog.isAvailable(modelRef)) {
     throw modelRefusal(services.store, request.modelDisplayName ?? modelRef);
   }
-  const order = { requestId, modelRef, requestKind, ...(taskId && { taskId }) };
-  if (requestKind === "user_message") return admitMessage(services, request, order, session);
+  const order = { requestId, modelRef, requestKind, ...(run && { taskId: run.taskId }) };
+  if (requestKind === "user_message") return admitMessage(services, request, order, session, run?.due);
   if (!session) throw new ChatRefusal("INVALID_REQUEST", `A request of kind ${requestKind} needs a session`);
   return requestKind === "regenerate" || requestKind === "edit_resubmit"
     ? admitReplacement(services, request, order, session)
@@ -48,7 +54,13 @@ export function requireIdle({ store }: TurnServices, session: Session): void {
   }
 }
 
-function admitMessage(services: TurnServices, sent: ChatRequestMessage, order: TurnOrder, known?: Session): Admission {
+function admitMessage(
+  services: TurnServices,
+  sent: ChatRequestMessage,
+  order: TurnOrder,
+  known?: Session,
+  due?: string,
+): Admission {
   const { store } = services;
   const requestedSkills = services.skills.located(sent.requestedSkills ?? []);
   const request = { ...(known ? withSessionFiles(store, known.id, sent) : sent), requestedSkills };
@@ -62,6 +74,7 @@ function admitMessage(services: TurnServices, sent: ChatRequestMessage, order: T
   if (store.messages.find(message.messageId)) {
     Object.assign(message, userMessageOf({ ...request, clientMessageId: `msg_${services.surroundings.newId()}` }));
   }
+  if (due) message.metadata = { ...message.metadata, due };
   const session = known
     ? store.sessions.update(known.id, bindingsOf(request, known))
     : openSession(services, message, {
@@ -96,7 +109,7 @@ function admitReplacement(
   const parts = newText
     ? [...plainUserMessage(sent.messageId, newText).parts, ...sent.parts.filter(({ type }) => type !== "text")]
     : sent.parts;
-  const metadata = newText ? { ...sent.metadata, handed_in: request.handedIn } : sent.metadata;
+  const metadata = newText ? { ...sent.metadata, due: undefined, handed_in: request.handedIn } : sent.metadata;
   const replacedTurns = store.turns.logicalTurnOf(last);
   for (const { id } of replacedTurns) store.removeTurn(id);
   const again = { ...order, mode: request.requestedMode ?? last.mode, plan: last.plan };

@@ -250,7 +250,9 @@ export class Conversations {
   #openChild(parentRun: Run, { toolCallId, description, prompt }: ChildTask): { child: Session; run: Run } {
     const { store, turn: parentTurn, session: parent } = parentRun;
     const requestId = `sub-agent:${toolCallId}`;
-    const message = plainUserMessage(requestId, prompt);
+    // Its "yesterday" is that of the run which it helps.
+    const due = store.messages.find(parentTurn.userMessageId ?? "")?.metadata?.due;
+    const message = { ...plainUserMessage(requestId, prompt), ...(due !== undefined && { metadata: { due } }) };
     const { child, turn } = store.atomically(() => {
       const { authorizationPreference, project, projectPath, storeId } = parent;
       const child = openSession(this.services, message, {

@@ -16,6 +16,7 @@ import {
 import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
+import { localTimeOf } from "../../ground/localTime.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
@@ -219,8 +220,8 @@ async function openedPage(answer: unknown, call: CallInProgress): Promise<Presen
 
 async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInProgress): Promise<Presented> {
   const { screenshotData } = checked(openRecord({ screenshotData: nonEmptyText }), answer);
-  const { timestamp, newId } = run.services.surroundings;
-  const time = timestamp().slice(0, 19).replace(/[-:]/g, "").replace("T", "-");
+  const { now, newId } = run.services.surroundings;
+  const time = localTimeOf(now()).replace(/[-:]/g, "").replace(" ", "-");
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
   return { data: { screenshotPath }, files: [screenshotPath] };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
+import { asPageWrites, CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
 import { TimeZone } from "./TimeZone.ts";
 
 test.each<[cron: string, zone: string, from: string, ...next: string[]]>([
@@ -43,6 +43,17 @@ test.each([
   "-1 8 * * *",
 ])("%s is refused", (cron) => {
   expect(() => new CronSchedule(cron)).toThrow(CronSyntaxError);
+});
+
+test.each([
+  ["0 9 * * Mon,WED", "0 9 * * 1,3"],
+  ["0 9 * * 0-6", "0 9 * * *"],
+  ["0 9 1-3 * *", "0 9 1,2,3 * *"],
+  // A day that is either of them, and several hours, have no form there.
+  ["0 9 1-7 * 1", "0 9 1-7 * 1"],
+  ["0 9-17 * * 1-5", "0 9-17 * * 1-5"],
+])("%s is written as the task's page would: %s", (cron, written) => {
+  expect(asPageWrites(cron)).toBe(written);
 });
 
 test("an unknown time zone is the system's", () => {

@@ -1,4 +1,5 @@
-import { range } from "es-toolkit";
+import { cronToSchedule, scheduleToCron } from "@korvane/protocol";
+import { attempt, range } from "es-toolkit";
 import { DAY_MS, type TimeZone } from "./TimeZone.ts";
 
 export class CronSyntaxError extends Error {}
@@ -74,6 +75,15 @@ export class CronSchedule {
     return Number.isFinite(next) ? next : null;
   }
 
+  /** The given number of its times, of which `first` is one, or fewer when it has no more. */
+  timesFrom(first: number, zone: TimeZone, count: number): number[] {
+    const times: number[] = [];
+    for (let time: number | null = first; time !== null && times.length < count; time = this.nextAfter(time, zone)) {
+      times.push(time);
+    }
+    return times;
+  }
+
   /**
    * After a journey the next time is when the clocks show it here: in the past, if they have jumped over it. What they show
    * once more on the way west has been done. Only a schedule that recurs goes on from now, unless its time has passed.
@@ -104,6 +114,15 @@ export function withListedDays(cron: string): string {
   const [minute, hour, day = "", month, weekday = ""] = cron.trim().toLowerCase().split(/\s+/);
   const listed = (field: string, of: Field) => (field === "*" ? field : valuesIn(field, of, false).join());
   return [minute, hour, listed(day, DAY), month, listed(weekday, WEEKDAY)].join(" ");
+}
+
+/** The same times as the task's page would write them, if it has a form for them. It can't name others. */
+export function asPageWrites(cron: string): string {
+  if (cronToSchedule(cron)) return cron;
+  // A backup may bring a text that can't be read. Its task can still be paused.
+  const [, listed] = attempt(() => withListedDays(cron));
+  const schedule = listed ? cronToSchedule(listed) : null;
+  return (schedule && scheduleToCron(schedule)) ?? cron;
 }
 
 /** A field is a list of "*", "5" or "1-5", each perhaps with a step like "/2". */

@@ -4,7 +4,6 @@ import {
   type ControlPage,
   type CronTask,
   type CronTaskExecution,
-  type CronTaskRequestTemplate,
   PERSONAL_SOURCE,
   type PickedSkill,
   type StoredCronTaskRequestTemplate,
@@ -16,7 +15,7 @@ import { millisecondsBetween } from "../../conversation/turn/Transcript.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
 import { DEFAULT_AGENT_ID } from "../../ground/store/agentDatabases.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
-import { CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
+import { asPageWrites, CronSchedule, CronSyntaxError } from "./CronSchedule.ts";
 import { type Execution, ExecutionTable } from "./ExecutionTable.ts";
 import { Scheduler } from "./Scheduler.ts";
 import { TaskRunner } from "./TaskRunner.ts";
@@ -101,13 +100,8 @@ export class ScheduledTasks {
 
   /** In milliseconds; fewer for a task that is paused or runs only when asked. */
   nextTimesOf({ cron, nextExecutionTime }: CronTask, count: number): number[] {
-    const times: number[] = [];
-    let next = nextExecutionTime && Date.parse(nextExecutionTime);
-    while (cron && next && times.length < count) {
-      times.push(next);
-      next = new CronSchedule(cron).nextAfter(next, this.zone);
-    }
-    return times;
+    if (!cron || !nextExecutionTime) return [];
+    return new CronSchedule(cron).timesFrom(Date.parse(nextExecutionTime), this.zone, count);
   }
 
   /** Newest first. */
@@ -154,25 +148,29 @@ export class ScheduledTasks {
     return { ...page, items: page.items.map(describeExecution) };
   }
 
-  /** Earlier versions left a task's pasted pictures where the system removes them, and its skills without a source. */
+  /**
+   * Earlier versions left a task's pasted pictures where the system removes them, its skills without a source, and its days
+   * as the agent had written them.
+   */
   #settleEarlierTasks(): void {
     const { log } = this.services;
     for (const task of this.#tasks.newestFirst()) {
       try {
-        const requestTemplate = this.#settled(task);
-        if (!isEqual(requestTemplate, task.requestTemplate)) this.#tasks.save({ ...task, requestTemplate });
+        const settled = this.#settled(task);
+        if (!isEqual(settled, task)) this.#tasks.save(settled);
       } catch (error) {
-        log.failure("a task's pictures stay in the temporary folder", error);
+        log.failure("a task stays as an earlier version left it", error);
       }
     }
   }
 
-  /** The request, to be found whole by each run. */
-  #settled({ id, requestTemplate }: Task): CronTaskRequestTemplate {
+  /** With a time that its page can show, and a request that each run finds whole. */
+  #settled(task: Task): Task {
     const { store, skills } = this.services;
-    const { requestedSkills } = requestTemplate;
+    const { requestedSkills } = task.requestTemplate;
     const located = requestedSkills && { requestedSkills: skills.located(requestedSkills) };
-    return keepPastedPictures({ ...requestTemplate, ...located }, store.folder.ofTask(id));
+    const requestTemplate = keepPastedPictures({ ...task.requestTemplate, ...located }, store.folder.ofTask(task.id));
+    return { ...task, cron: task.cron && asPageWrites(task.cron), requestTemplate };
   }
 
   /** Its chip stands in the request's text, too. */
@@ -205,9 +203,9 @@ export class ScheduledTasks {
     if (isNew("modelRef")) this.#checkModel(task);
     if (isNew("agentId")) this.#checkAgent(task.agentId);
     if (isNew("boundSessionId") && task.boundSessionId) this.#checkSession(task.boundSessionId);
-    const requestTemplate = this.#settled(task);
-    const planned = isNew("cron") || isNew("status") ? this.#scheduler.planned(task) : task;
-    const saved = this.#tasks.save({ ...planned, requestTemplate });
+    const settled = this.#settled(task);
+    const planned = isNew("cron") || isNew("status") ? this.#scheduler.planned(settled) : settled;
+    const saved = this.#tasks.save(planned);
     this.#scheduler.lookSoon();
     return this.#describe(saved);
   }
@@ -237,7 +235,7 @@ export class ScheduledTasks {
     if (parent || archived) throw new ControlRefusal("INVALID_STATE", "That session takes no messages");
   }
 
-  #describe({ modelRef, modelDisplayName, next, leaves: _, isImported: __, ...task }: Task): CronTask {
+  #describe({ modelRef, modelDisplayName, next, leaves: _, isImported: __, due: ___, ...task }: Task): CronTask {
     const latest = this.#executions.latestOf(task.id);
     const hasFailed = latest?.status === "failed" || latest?.status === "startup_failed";
     return {

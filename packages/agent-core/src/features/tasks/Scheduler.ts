@@ -11,6 +11,8 @@ const LONGEST_WAIT_MS = 30_000;
 const STILL_ON_TIME_MS = 60_000;
 /** A plan made this far from what else is known comes from a wrong clock. Nearer ones stay, so that nothing runs twice. */
 const CLOCK_CORRECTION_MS = 3 * 3_600_000;
+/** A run that makes up for more hears only of the first, and until when it is. */
+const MOST_TIMES_NAMED = 10;
 
 /** Sets off each task at its time. However many times were missed, they give one execution. */
 export class Scheduler {
@@ -90,16 +92,30 @@ export class Scheduler {
       this.runner.cancelQueued(task.id);
       return this.tasks.save(this.planned(task)).next?.at;
     }
-    if (!task.next) return undefined;
+    const { cron, next, due } = task;
+    if (!cron || !next) return undefined;
     if (this.#isFromWrongClock(task, now)) return this.tasks.save(this.planned(task)).next?.at;
-    if (task.next.at > now) return task.next.at;
-    const source = this.#sourceOf(task.next.at, now);
+    if (next.at > now) return next.at;
+    const source = this.#sourceOf(next.at, now);
     this.runner.dropUnanswerable(task.id);
     // Together, so that a crash neither loses this time nor runs it twice.
     return this.services.store.atomically(() => {
-      this.runner.enqueue(task, source);
-      return this.tasks.save(this.planned(task)).next?.at;
+      const { executionId, status } = this.runner.enqueue(task, source);
+      const planned = this.planned(task);
+      if (status !== "queued") return this.tasks.save(planned).next?.at;
+      // It may have been queued before, and is for those times, too.
+      const since = due?.executionId === executionId ? due.since : next.at;
+      const times = this.#timesInWords(cron, since, now);
+      return this.tasks.save({ ...planned, due: { executionId, since, times } }).next?.at;
     });
+  }
+
+  /** From `since`, which is one of them, until now. */
+  #timesInWords(cron: string, since: number, now: number): string {
+    const { zone } = this;
+    const times = new CronSchedule(cron).timesFrom(since, zone, MOST_TIMES_NAMED + 1).filter((time) => time <= now);
+    const named = times.slice(0, MOST_TIMES_NAMED).map((time) => zone.describeWithWeekday(time));
+    return named.join(", ") + (times.length > named.length ? ` and so on until ${zone.describeWithWeekday(now)}` : "");
   }
 
   /** Comes before the question of what is due: at eight in Berlin it isn't eight in New York. */

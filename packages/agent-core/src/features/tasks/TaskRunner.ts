@@ -120,7 +120,10 @@ export class TaskRunner {
     try {
       this.conversations.startUnasked(() => {
         const sessionId = (usable ?? this.#openSession(task)).id;
-        const { turn } = admitRequest(this.services, requestOf(task, execution, sessionId), task.id);
+        const { turn } = admitRequest(this.services, requestOf(task, execution, sessionId), {
+          taskId: task.id,
+          due: task.due?.executionId === execution.executionId ? task.due.times : undefined,
+        });
         this.executions.save({
           ...execution,
           status: "running",

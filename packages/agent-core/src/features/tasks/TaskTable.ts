@@ -19,6 +19,8 @@ export interface Task {
    * without: its times since then may have had their runs.
    */
   next?: { at: number; plannedAt: number; timeZone: string } | null;
+  /** The times that this execution is for, as the user's clock shows them. It may start much later. */
+  due?: { executionId: string; since: number; times: string };
   createdAt: string;
   updatedAt: string;
   /** What the user has allowed all runs to do, while the task's words stay the same. */

@@ -2,6 +2,7 @@ import {
   CheckError,
   CronSessionPolicy,
   type CronTask,
+  type CronTaskExecution,
   checked,
   cronTaskOperations,
   nonBlankText,
@@ -9,7 +10,7 @@ import {
   type PickedSkill,
   z,
 } from "@korvane/protocol";
-import { attempt, pick, unionBy } from "es-toolkit";
+import { attempt, omit, pick, unionBy } from "es-toolkit";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import {
   defineTool,
@@ -130,8 +131,8 @@ function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, sc
   if (!id) throw new Error(`The action ${action} needs the task's id.`);
   switch (action) {
     case "get": {
-      const executions = tasks.executions({ taskId: id, pageSize: RECENT_EXECUTIONS }).items;
-      return { task: shown(tasks.get(id)), executions };
+      const { items } = tasks.executions({ taskId: id, pageSize: RECENT_EXECUTIONS });
+      return { task: shown(tasks.get(id)), executions: items.map((run) => runForModel(run, tasks)) };
     }
     case "update":
       requireSound(tasks, { action, id, task });
@@ -143,7 +144,7 @@ function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, sc
       tasks.delete(id);
       return { id, deleted: true };
     case "run_now":
-      return { execution: tasks.runNow(id) };
+      return { execution: runForModel(tasks.runNow(id), tasks) };
   }
 }
 
@@ -205,4 +206,9 @@ function taskForModel(task: CronTask, { zone }: ScheduledTasks) {
     nextRun: task.nextExecutionTime && zone.describe(Date.parse(task.nextExecutionTime)),
     timeZone: zone.name,
   };
+}
+
+/** On the day that the user's clock showed. */
+function runForModel(run: CronTaskExecution, { zone }: ScheduledTasks) {
+  return { ...omit(run, ["startedAt", "finishedAt"]), triggeredAt: zone.describe(Date.parse(run.triggeredAt)) };
 }

@@ -5,6 +5,7 @@ import { closeDatabase, createDatabase } from "@korvane/db";
 import { PASTED_PICTURES } from "@korvane/files";
 import { type ControlParams, type CronTaskExecution, checked, cronTaskOperations } from "@korvane/protocol";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { historyOf } from "../../ground/model/gateway/historyOf.ts";
 import { answer, call } from "../../scripted/Scene.ts";
 import { ScriptedModel } from "../../scripted/ScriptedModel.ts";
 import {
@@ -160,6 +161,30 @@ test("the next time follows the time zone, the schedule, the switch and a correc
   // Of the first day, whose eight o'clock the clocks jumped over.
   await expectRuns(id, { status: "success" });
   expect(await next()).toBe("2027-02-01T00:00");
+});
+
+test("a late run counts its days from the times that it is for, and leaves the next day to the next run", async () => {
+  const model = modelCalling();
+  const asked: (string | undefined)[] = [];
+  model.respond = async function* ({ messages }) {
+    const asksHelper = asked.length === 0;
+    if (messages.at(-1)?.role === "user") {
+      asked.push(/\[One run, due (.*):/.exec(historyOf(messages, () => undefined)[0]?.content ?? "")?.[1]);
+    }
+    yield asksHelper ? call("spawn_agent", { description: "Count", prompt: "Count yesterday's" }) : answer("Done");
+  };
+  const { create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Yesterday's orders");
+  vi.setSystemTime(new Date("2027-01-06T07:00Z"));
+  vi.advanceTimersByTime(30_000);
+  await expectRuns(id, { triggerSource: "wake_compensation", status: "success" });
+  vi.advanceTimersByTime(HOUR);
+  await expectRuns(id, { triggerSource: "schedule", status: "success" }, {});
+  await runNow(id);
+  await expectRuns(id, { triggerSource: "manual", status: "success" }, {}, {});
+  const missed = "Mon 2027-01-04 08:00, Tue 2027-01-05 08:00";
+  // The first run has a helper.
+  expect(asked).toEqual([missed, missed, "Wed 2027-01-06 08:00", undefined]);
 });
 
 test("a run by hand says nothing about the task's own time, which comes also after a night's sleep", async () => {
@@ -457,13 +482,14 @@ test("a schedule that only earlier versions took goes on, and one that nobody un
   first.agent.kill();
   const store = createDatabase(join(companyFolderIn(first.home), "store.sqlite"));
   const change = store.prepare("UPDATE cron_task SET state = json_set(state, '$.cron', ?) WHERE id = ?");
-  for (const [index, cron] of ["every day", "*/90 * * * *"].entries()) change.run(cron, ids[index]);
+  for (const [index, cron] of ["every day", "*/90 * * * *", "0 8 * * mon-fri"].entries()) change.run(cron, ids[index]);
   closeDatabase(store);
 
   const { expectRuns, get } = await agentWithTasks({ home: first.home });
   vi.advanceTimersByTime(HOUR);
   for (const id of ids.slice(1)) await expectRuns(id, { status: "success" });
   expect(await get(ids[1] ?? "")).toMatchObject({ nextExecutionTime: "2027-01-04T09:00:00.000Z" });
+  expect(await get(ids[2] ?? "")).toMatchObject({ cron: "0 8 * * 1,2,3,4,5" });
 });
 
 test("runs share the bound session, queue behind the user's own turn, and leave one that is archived or deleted", async () => {
@@ -757,7 +783,7 @@ test("the model can change, pause and delete tasks", async () => {
   const other = await first.create("hello");
   first.agent.kill();
   const model = modelCalling(
-    ["cron", { action: "update", id, task: { input: "new", cron: "0 6 * * 1" } }],
+    ["cron", { action: "update", id, task: { input: "new", cron: "0 6 * * 1-5" } }],
     ["cron", { action: "pause", id }],
     ["cron", { action: "delete", id: other.id }],
   );
@@ -765,7 +791,7 @@ test("the model can change, pause and delete tasks", async () => {
   await window.run("please");
   const requestTemplate = { input: "new", references: [{ title: "a note" }] };
   expect(await window.control("cronTask", "list", {})).toMatchObject({
-    data: { items: [{ id, name: "Report", cron: "0 6 * * 1", status: "disabled", requestTemplate }] },
+    data: { items: [{ id, name: "Report", cron: "0 6 * * 1,2,3,4,5", status: "disabled", requestTemplate }] },
   });
 });
 

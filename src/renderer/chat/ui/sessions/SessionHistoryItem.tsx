@@ -8,6 +8,7 @@ import { flushSync } from "react-dom";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { useToday } from "../../../ui-kit/date/useToday.ts";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -32,6 +33,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
   const { t } = useTranslation("chat");
   const [isRenaming, setRenaming] = useState(false);
   const row = useRef<HTMLButtonElement>(null);
+  useToday();
   const activeLook = isActive && "surface-sheet font-medium shadow-xs";
 
   if (isRenaming) {

@@ -402,3 +402,12 @@ test("what has been read far above is left out again when a new run begins", () 
   change({ ...running, activeTurnId: "t100", finalizationsByTurnId, messages: [...messages, asked("t100")] });
   expect(shownText()).toMatch(/^Wish t61/);
 });
+
+test("a chat that stays open past midnight knows that its messages are yesterday's", () => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 6, 23, 55) });
+  showThread({ messages: [{ ...asked("t1"), createdAt: new Date(2027, 0, 6, 23, 50) }, ...answered.slice(1)] });
+  expect(shownText()).toContain("23:50");
+  expect(shownText()).not.toContain("Yesterday");
+  act(() => void vi.advanceTimersByTime(6 * 60_000));
+  expect(shownText()).toContain("Yesterday 23:50");
+});

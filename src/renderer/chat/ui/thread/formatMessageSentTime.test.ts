@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { formatMessageSentTime } from "./formatMessageSentTime.ts";
 
 test.each([
@@ -10,4 +10,22 @@ test.each([
 ])("%s reads in %s, ten minutes after midnight in Shanghai, as %s", (sent, language, expected) => {
   const options = { now: Date.parse("2026-03-01T16:10Z"), language, yesterday: "Yesterday", timeZone: "Asia/Shanghai" };
   expect(formatMessageSentTime(Date.parse(sent), options)).toBe(expected);
+});
+
+test("after a Sunday of 23 hours, just that is yesterday", () => {
+  const now = Date.parse("2027-03-29T00:30+02:00");
+  const shown = ["2027-03-28T14:00+02:00", "2027-03-27T23:50+01:00"].map((sent) =>
+    formatMessageSentTime(Date.parse(sent), { now, language: "en", yesterday: "Yesterday", timeZone: "Europe/Berlin" }),
+  );
+  expect(shown).toEqual(["Yesterday 14:00", "Mar 27 23:50"]);
+});
+
+test("on a journey, the time is that of the place", () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const now = Date.parse("2026-03-01T16:10Z");
+  const shown = ["Asia/Shanghai", "Europe/Berlin"].map((zone) => {
+    vi.stubEnv("TZ", zone);
+    return formatMessageSentTime(now, { now, language: "en", yesterday: "Yesterday" });
+  });
+  expect(shown).toEqual(["00:10", "17:10"]);
 });

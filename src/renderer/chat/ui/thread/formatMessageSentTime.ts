@@ -16,9 +16,11 @@ export function formatMessageSentTime(instant: number, { now, language, yesterda
     instant,
   );
   const { format } = dateFormat("en-US", { timeZone, year: "numeric", month: "numeric", day: "numeric" });
-  const [day, today, dayBefore] = [instant, now, now - DAY_MS].map(format);
-  if (day === today) return clock;
-  if (day === dayBefore) return `${yesterday} ${clock}`;
-  const year = day?.slice(-4) === today?.slice(-4) ? undefined : "numeric";
+  const [day, today] = [new Date(format(instant)), new Date(format(now))];
+  // Rounded, since a day on which the clocks change hasn't 24 hours.
+  const daysAgo = Math.round((today.getTime() - day.getTime()) / DAY_MS);
+  if (daysAgo === 0) return clock;
+  if (daysAgo === 1) return `${yesterday} ${clock}`;
+  const year = day.getFullYear() === today.getFullYear() ? undefined : "numeric";
   return `${dateFormat(language, { timeZone, year, month: "short", day: "numeric" }).format(instant)} ${clock}`;
 }

@@ -12,6 +12,7 @@ import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { openWebAdminPage } from "../../../shell/web-admin/openWebAdminPage.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { Button, type ButtonProps } from "../../../ui-kit/controls/Button.tsx";
+import { useCurrentMinute } from "../../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { PAGE_GLYPHS } from "../../../workbench/registry/pageGlyphs.ts";
 import { useDashboardTemplates, useDashboardTree, useRecentBoardNodes } from "../service/analysisQueries.ts";
@@ -40,6 +41,8 @@ export function AnalysisOverview({ onImport, onShowTemplates, onPreview, onInsta
   const templates = useDashboardTemplates();
   const scopes = useAppState(({ access }) => access.context?.enterpriseAppScopes) ?? [];
   const shown = templates.data?.slice(0, MAX_TEMPLATES) ?? [];
+  // The page may stay open for days, and its boards tell their age.
+  useCurrentMinute();
 
   if (tree.data?.tree.nodes.length === 0 && scopes.length === 0) return <AnalysisEmptyState onImport={onImport} />;
   return (

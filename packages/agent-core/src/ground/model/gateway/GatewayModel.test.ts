@@ -15,7 +15,7 @@ import {
   type TestAgentOptions,
   type TestWindow,
 } from "../../../testing/index.ts";
-import { freshHome, signedInAgent, storyOf } from "../../../testing/testAgent.fixture.ts";
+import { freshHome, signedInAgent, storyOf, taskIn } from "../../../testing/testAgent.fixture.ts";
 import { ModelError, type ModelInput, type TurnModel } from "../TurnModel.ts";
 import { GatewayLine } from "./GatewayLine.ts";
 import { GatewayModel } from "./GatewayModel.ts";
@@ -49,6 +49,30 @@ async function agentAsking(
 }
 
 const shownBy = (window: TestWindow) => answerIn(liveThread(window.envelopes), window.envelopes.at(-1)?.turnId ?? "");
+
+test("each day that the model reads is the one on the user's clock", async () => {
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  vi.useFakeTimers({ now: new Date("2027-01-06T23:00Z"), toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers().unstubAllEnvs());
+  const memory = { content: "The sale ends tomorrow", type: "preference" };
+  const done = (reply: Reply) => reply.say("Done");
+  const look = { action: "get", id: "" };
+  const { asked, window } = await agentAsking([
+    (reply) => reply.say(call("memory_save", memory)),
+    done,
+    done,
+    (reply) => reply.say(call("cron", look)),
+    done,
+  ]);
+  await window.run("The sale ends tomorrow");
+  const { id, runOnce } = await taskIn(window, "Count the orders");
+  await runOnce();
+  look.id = id;
+  await window.run("What has run?");
+  const days = JSON.stringify(asked.at(-1)?.messages).match(/2027-\d\d-\d\d/g);
+  // Today, of the memory, of the message and of the run.
+  expect(days).toEqual(Array(4).fill("2027-01-07"));
+});
 
 test.each(SCENARIO_WORDS.filter((word) => word !== "slow"))("%s gives the same events over the wire", async (word) => {
   const scripted = new ScriptedModel(async () => {});

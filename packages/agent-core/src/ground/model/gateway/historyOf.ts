@@ -6,9 +6,9 @@ import {
   type ToolResultPart,
 } from "@korvane/protocol";
 import { difference, isEqual, mapValues, sortBy, uniqBy } from "es-toolkit";
+import { localTimeOf } from "../../localTime.ts";
 import type { CallEcho } from "../TurnModel.ts";
 import { parsed } from "./parsed.ts";
-import { localTimeOf } from "./systemPrompt.ts";
 
 /** Of one result, in characters, and of all results of an earlier turn. */
 const RESULT_LENGTH = { running: 120_000, earlier: 4_000, earlierTogether: 24_000, least: 500 };
@@ -114,7 +114,10 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
   const plan = isRunning ? "The approved plan, to be carried out as it stands" : "The approved plan";
   if (metadata?.approved_plan) lines.push(`[${plan}]\n${metadata.approved_plan}`);
   const sentAt = Date.parse(createdAt);
-  if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt)}]`);
+  if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt).slice(0, 16)}]`);
+  // A scheduled run may come days late, and the next one will count from its own time.
+  if (metadata?.due)
+    lines.push(`[One run, due ${metadata.due}: count "today", "yesterday" and the like from there, not from now]`);
   if (isRunning) lines.push(...notes);
   return { role: "user", content: lines.join("\n"), pictures };
 }

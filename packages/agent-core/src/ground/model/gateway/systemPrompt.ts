@@ -1,4 +1,5 @@
 import type { MemoryItem } from "@korvane/protocol";
+import { localDayOf } from "../../localTime.ts";
 import { HELPERS_FOLDER } from "../../store/CompanyFolder.ts";
 import { startOf } from "../messageText.ts";
 import type { ModelInput } from "../TurnModel.ts";
@@ -33,7 +34,7 @@ export function systemPromptOf(input: ModelInput, now: number): string {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const canLoadSkills = input.tools.some(({ name }) => name === "skill");
   const session = [
-    `Today is ${weekdayOf(now)}, ${localTimeOf(now).slice(0, 10)}. The user's time zone is ${timeZone}.`,
+    `Today is ${weekdayOf(now)}, ${localDayOf(now)}. The user's time zone is ${timeZone}.`,
     `Files for the user belong in ${outputFolder}${project ? "" : ", where relative paths begin"}; scripts and other helpers in its folder ${HELPERS_FOLDER}.`,
     chatFolder && `The files of the chat that you work for lie in ${chatFolder}.`,
     input.isTaskRun && TASK_RUN,
@@ -102,16 +103,10 @@ export function requestNotesOf({ missingSkills, outdatedSkills, memories }: Mode
 function memoryLinesOf(memories: MemoryItem[], wanted: MemoryItem["type"]): string {
   return memories
     .filter(({ type }) => type === wanted)
-    .map(({ id, content, updatedAt }) => `- [${id}] ${content} (${updatedAt.slice(0, 10)})`)
+    .map(({ id, content, updatedAt }) => `- [${id}] ${content} (${localDayOf(Date.parse(updatedAt) || 0)})`)
     .join("\n");
 }
 
 const weekdayOf = (time: number) => new Intl.DateTimeFormat("en", { weekday: "long" }).format(time);
-
-/** Such as "2025-06-30 14:05". */
-export function localTimeOf(time: number): string {
-  const shifted = new Date(time - new Date(time).getTimezoneOffset() * 60_000);
-  return shifted.toISOString().slice(0, 16).replace("T", " ");
-}
 
 const section = (heading: string, text: string | null) => text?.trim() && `## ${heading}\n\n${text}`;

@@ -14,7 +14,9 @@ export async function askForNewestSignIn(
   signedInAt: number,
 ): Promise<"here" | "service"> {
   const t = textLookup({ en, "zh-CN": zhCN }, language);
-  const time = new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" }).format(signedInAt);
+  const time = new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short", hourCycle: "h23" }).format(
+    signedInAt,
+  );
   const { button } = await dialogs.message({
     type: "info",
     title: t("title", { storeName }),
