@@ -1,5 +1,6 @@
+import { listNumbers } from "@korvane/protocol";
 import { Extension, type Extensions, Mark, Node } from "@tiptap/core";
-import { OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
+import { ListItem, OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
 import { renderTableToMarkdown, Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import { Markdown } from "@tiptap/markdown";
 import { closeHistory } from "@tiptap/pm/history";
@@ -9,14 +10,16 @@ import { handlePaste as fillCells, isInTable } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
 import { uniqBy } from "es-toolkit";
+import { TIMES_SIGN } from "../../markdown/timesSigns.ts";
 import { PastedText, textOf } from "../../ui-kit/PastedText.ts";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
 export function planExtensions(): Extensions {
   return [
-    StarterKit.configure({ paragraph: false, underline: false, orderedList: false, link: false }),
+    StarterKit.configure({ paragraph: false, underline: false, orderedList: false, listItem: false, link: false }),
     Paragraph,
     NumberedList,
+    NumberedItem,
     Link,
     Picture,
     PlainTable.configure({ resizable: true }),
@@ -35,7 +38,7 @@ export function planExtensions(): Extensions {
     TaskList,
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
-    Markdown,
+    MarkdownWithFigures,
     PastedText.configure({ heldOf }),
     PastedLines,
   ];
@@ -154,8 +157,39 @@ const Paragraph = Node.create({
 /** The library's own reader of numbered lists puts steps below the wrong one. Without it they are read like others. */
 const NumberedList = OrderedList.extend({
   markdownTokenizer: null as never,
-  parseMarkdown: ({ ordered, start, items = [] }, { createNode, parseChildren }) =>
-    ordered ? createNode("orderedList", { start: start ?? 1 }, parseChildren(items)) : [],
+  parseMarkdown({ ordered, items = [] }, { createNode, parseChildren }) {
+    if (!ordered) return [];
+    const numbers = listNumbers(items.map(({ raw = "" }) => Number.parseInt(raw, 10)));
+    const nodes = parseChildren(items).map((item, index) => {
+      const number = numbers[index] ?? null;
+      return index > 0 && number !== (numbers[index - 1] ?? 0) + 1 ? { ...item, attrs: { value: number } } : item;
+    });
+    return createNode("orderedList", { start: numbers[0] ?? 1 }, nodes);
+  },
+  renderMarkdown({ attrs, content = [] }, { renderChild }) {
+    let number = (attrs?.start ?? 1) - 1;
+    const lines = content.map((item) => {
+      number = item.attrs?.value ?? number + 1;
+      // The item adds the start, of which it takes none for 1.
+      return renderChild?.(item, number - (attrs?.start || 1));
+    });
+    return lines.join("\n");
+  },
+});
+
+/** It counts on from the one above, unless it has a number of its own: a line may begin with a day, as in "31. Mai". */
+const NumberedItem = ListItem.extend({
+  addAttributes: () => ({
+    value: {
+      default: null,
+      keepOnSplit: false,
+      parseHTML(item: HTMLLIElement) {
+        const above = item.previousElementSibling as HTMLLIElement | null;
+        const next = above ? above.value + 1 : (item.parentElement as HTMLOListElement | null)?.start;
+        return item.value && item.value !== next ? item.value : null;
+      },
+    },
+  }),
 });
 
 /** An address that stands for itself is no link here but text, so that it is written as it is typed. */
@@ -209,6 +243,21 @@ const Picture = Node.create({
   parseMarkdown: ({ href, text, title }, { createNode }) => createNode("image", { src: href, alt: text, title }),
   renderMarkdown: ({ attrs: { src, alt, title } = {} }) =>
     `![${alt.replace(/[[\]]/g, "\\$&")}](${writeTarget(src, title)})`,
+});
+
+/** As in the chat, "10*20*30cm" is a size and "3~5 days" a range: neither sign marks the text between two of them. */
+const MarkdownWithFigures = Markdown.extend({
+  onBeforeCreate(event) {
+    this.parent?.(event);
+    this.editor.markdown?.instance.use({
+      hooks: { emStrongMask: (source) => source.replace(TIMES_SIGN, "+") },
+      // What is undefined is text, and false leaves it to the library.
+      tokenizer: {
+        emStrong: (source, masked) => (masked.at(-source.length) === source[0] ? false : undefined),
+        del: (source) => (source.startsWith("~~") ? false : undefined),
+      },
+    });
+  },
 });
 
 /** Chinese has no spaces, and Markdown's own rule finds no bold text in "**重要：**请看". */
