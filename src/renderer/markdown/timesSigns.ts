@@ -1,3 +1,5 @@
+import { TIMES_SIGN } from "@korvane/protocol";
+
 /** Of a character; negative where a line ends. */
 type Code = number | null;
 type State = (code: Code) => unknown;
@@ -9,9 +11,6 @@ interface Effects {
 }
 
 const STAR = 42;
-
-/** Beside a digit, a single "*" within a word multiplies, as in "10*20*30cm", and emphasizes nothing. */
-export const TIMES_SIGN = /(?<=\d)\*(?=[\p{L}\p{N}])|(?<=[\p{L}\p{N}])\*(?=\d)/gu;
 
 export function timesSigns(this: { data(): { micromarkExtensions?: unknown[] } }): void {
   const data = this.data();

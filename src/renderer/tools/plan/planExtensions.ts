@@ -1,4 +1,4 @@
-import { listNumbers } from "@korvane/protocol";
+import { listNumbers, TIMES_SIGN } from "@korvane/protocol";
 import { Extension, type Extensions, Mark, Node } from "@tiptap/core";
 import { ListItem, OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
 import { renderTableToMarkdown, Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
@@ -10,7 +10,6 @@ import { handlePaste as fillCells, isInTable } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
 import { uniqBy } from "es-toolkit";
-import { TIMES_SIGN } from "../../markdown/timesSigns.ts";
 import { PastedText, textOf } from "../../ui-kit/PastedText.ts";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
