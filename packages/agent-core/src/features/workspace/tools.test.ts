@@ -63,14 +63,24 @@ test("a call that would do something else without what its tool doesn't know isn
     ["write", { path: "texts.md", content: "The second text", append: true }],
     ["spawn_agent", { description: "Mug", instructions: "Write a text for the enamel mug." }],
     ["exec", { command: "rm -f *", workdir: "~", description: "Clears the folder. ".repeat(300) }],
+    ["bm_close_tab", { index: 1, store: "Mugs & More", storeId: null, tab: null }],
+    ["cron", { action: "create", task: { name: "Stock", input: "Look", cron: "0 9 * * *", timezone: "UTC+2" } }],
+    ["read", { filePath: "texts.md" }],
+    ["read", { path: "texts.md", limit: 5 }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go");
-  expect(outputsIn(window).map(({ data }) => data.error)).toEqual([
+  const outputs = outputsIn(window);
+  expect(outputs.at(-1)).toMatchObject({ data: { content: "The first text" }, note: expect.stringContaining('"limit"') });
+  expect(outputs.map(({ data }) => data.error)).toEqual([
     undefined,
     expect.stringContaining("append"),
     expect.stringContaining("instructions"),
     expect.stringContaining('Leave out "workdir"'),
+    'Nothing was done. bm_close_tab doesn\'t know "store", only "index", "storeId".',
+    expect.stringContaining('"task" doesn\'t know "timezone"'),
+    expect.stringContaining('read doesn\'t know "filePath", only "path"'),
+    undefined,
   ]);
 });
 
