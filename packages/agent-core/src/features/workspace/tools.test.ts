@@ -384,6 +384,45 @@ test("a write replaces only what the session has seen, as its program wrote it, 
   ]);
 });
 
+test("a table from Windows keeps its line ends, whichever the model writes", async () => {
+  const project = freshHome();
+  const path = join(project, "stock.csv");
+  writeFileSync(path, '\uFEFFsku,note\r\nmug,"red\nblue"\r\nhat,1\r\n');
+  const edit = (oldText: string, newText: string): [string, Record<string, string>] => ["edit", { path, oldText, newText }];
+  const calls = [edit("red\nblue", "red\ngreen"), edit('"\nhat,1', '"\nhat,2\ncap,3')];
+  const model = modelCalling(...calls, ["read", { path }], ["write", { path: "new.csv", content: "a\nb\n" }]);
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("go", inProject(project));
+  expect(readFileSync(path, "utf8")).toBe('\uFEFFsku,note\r\nmug,"red\ngreen"\r\nhat,2\r\ncap,3\r\n');
+  const rewrites = modelCalling(["write", { path, content: "sku\nmug\n" }]);
+  model.respond = (...args) => rewrites.respond(...args);
+  await window.run("go on", { sessionId });
+  const contents = [path, join(project, "new.csv")].map((name) => readFileSync(name, "utf8"));
+  expect(contents).toEqual(["\uFEFFsku\r\nmug\r\n", "a\nb\n"]);
+});
+
+test("the user isn't asked about an edit that can't succeed, and the model finds out nothing about a file it may not read", async () => {
+  const path = join(freshHome(), "notes.txt");
+  writeFileSync(path, "one");
+  const edit = call("edit", { path, oldText: "two", newText: "2" });
+  const model = modelCalling();
+  const rounds = [[edit], [answer("Done")], [call("read", { path })], [edit], [answer("Done")]];
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const { window } = await signedInAgent({ model });
+  const blind = await window.run("Change my notes");
+  expect(blind.event.type).toBe("WAITING_REQUESTED");
+  await window.answer(blind);
+  const toRead = await window.run("Look first");
+  expect((await window.answer(toRead)).event.type).not.toBe("WAITING_REQUESTED");
+  expect(outputsIn(window).map(({ data }) => data.error ?? data.content)).toEqual([
+    expect.stringContaining("0 times"),
+    "one",
+    expect.stringContaining("0 times"),
+  ]);
+});
+
 test("what an older file gained during a command may be the user's, and isn't written over", async () => {
   const write = (content: string): [string, Record<string, unknown>] => ["write", { path: "prices.csv", content }];
   const model = modelCalling(write("1\n"), ["exec", { command: "echo 2 >> prices.csv" }], write("3\n"));
