@@ -83,7 +83,9 @@ export const fileTools = (): Tool[] => [
       encoding: z
         .enum(["utf8", "base64"])
         .optional()
-        .describe("Bytes come as base64. A text keeps the encoding and line ends of the file that it replaces, unless you say utf8."),
+        .describe(
+          "Bytes come as base64. A text keeps the encoding and line ends of the file that it replaces, unless you say utf8.",
+        ),
     }),
     prepare({ path: given, content, encoding, ...unknown }, scope) {
       const path = pathOf(scope, given);

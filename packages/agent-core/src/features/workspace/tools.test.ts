@@ -71,7 +71,10 @@ test("a call that would do something else without what its tool doesn't know isn
   const { window } = await signedInAgent({ model });
   await window.run("go");
   const outputs = outputsIn(window);
-  expect(outputs.at(-1)).toMatchObject({ data: { content: "The first text" }, note: expect.stringContaining('"limit"') });
+  expect(outputs.at(-1)).toMatchObject({
+    data: { content: "The first text" },
+    note: expect.stringContaining('"limit"'),
+  });
   expect(outputs.map(({ data }) => data.error)).toEqual([
     undefined,
     expect.stringContaining("append"),
@@ -388,7 +391,10 @@ test("a table from Windows keeps its line ends, whichever the model writes", asy
   const project = freshHome();
   const path = join(project, "stock.csv");
   writeFileSync(path, '\uFEFFsku,note\r\nmug,"red\nblue"\r\nhat,1\r\n');
-  const edit = (oldText: string, newText: string): [string, Record<string, string>] => ["edit", { path, oldText, newText }];
+  const edit = (oldText: string, newText: string): [string, Record<string, string>] => [
+    "edit",
+    { path, oldText, newText },
+  ];
   const calls = [edit("red\nblue", "red\ngreen"), edit('"\nhat,1', '"\nhat,2\ncap,3')];
   const model = modelCalling(...calls, ["read", { path }], ["write", { path: "new.csv", content: "a\nb\n" }]);
   const { window } = await signedInAgent({ model });

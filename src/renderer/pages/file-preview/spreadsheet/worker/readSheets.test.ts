@@ -165,7 +165,11 @@ test("a formula without a stored result shows itself, and an error its name", as
 test("an OpenDocument file's numbers show as they were written, and exactly where asked for", async () => {
   const cellOf = (type: string, value: number, text: string) =>
     `<table:table-cell office:value-type="${type}" office:value="${value}"><text:p>${text}</text:p></table:table-cell>`;
-  const cells = [cellOf("percentage", 0.19, "19,00 %"), cellOf("currency", 1250, "1.250,00 €"), cellOf("float", 7, "7")];
+  const cells = [
+    cellOf("percentage", 0.19, "19,00 %"),
+    cellOf("currency", 1250, "1.250,00 €"),
+    cellOf("float", 7, "7"),
+  ];
   const table = `<table:table table:name="Tax"><table:table-row>${cells.join("")}</table:table-row></table:table>`;
   const archive = new ZipFile();
   for (const [name, xml] of Object.entries({
