@@ -120,10 +120,15 @@ export const fileTools = (): Tool[] => [
         ["newValue", scope.run.say("labels.newValue"), newText],
       ]);
       const bytesNow = () => edited(path, oldText, newText, scope).catch(sayIfMissing(scope, path));
-      // Of a file that it may not read, the model could find out text by text what stands there.
-      const look = reachForReading(scope, path) === "free" ? bytesNow : async () => {};
       return {
-        operation: operation && { ...operation, asOfNow: () => look().then(() => operation) },
+        operation: operation && {
+          ...operation,
+          async asOfNow() {
+            // Of a file that it may not read, the model could find out text by text what stands there.
+            if (reachForReading(scope, path) === "free") await bytesNow();
+            return operation;
+          },
+        },
         work: async () => edit(path, await bytesNow(), scope),
       };
     },
