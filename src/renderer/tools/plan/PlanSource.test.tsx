@@ -142,6 +142,7 @@ test("the window doesn't follow a link that is clicked in a plan", () => {
 
 test.each([
   ["**重要：**请看", "<p><strong>重要：</strong>请看</p>"],
+  ["**尺寸30*20：**请看", "<p><strong>尺寸30*20：</strong>请看</p>"],
   ["** 重要：**请看", "<p>** 重要：**请看</p>"],
   ["**重\n要：**请看", "<p>**重\n要：**请看</p>"],
 ])("bold text glued to the text behind it: %s", (markdown, html) => {

@@ -267,8 +267,13 @@ const PlanAdjacentStrong = Extension.create({
     level: "inline",
     start: "**",
     tokenize(source, _tokens, lexer) {
-      const [raw, text] = /^\*\*([^\s*](?:[^*\n]*?[^\s*])?)\*\*(?=\S)/.exec(source) ?? [];
-      return text ? { type: "strong", raw, text, tokens: lexer.inlineTokens(text) } : undefined;
+      if (!source.startsWith("**")) return undefined;
+      const figures = source.replace(TIMES_SIGN, "+");
+      const [{ length }, bold] = /^\*\*([^\s*](?:[^*\n]*?[^\s*])?)\*\*(?=\S)/.exec(figures) ?? [""];
+      const text = bold && source.slice(2, length - 2);
+      return text
+        ? { type: "strong", raw: source.slice(0, length), text, tokens: lexer.inlineTokens(text) }
+        : undefined;
     },
   },
 });
