@@ -104,11 +104,11 @@ test("a new step joins its list, and a removed block leaves the others as they w
 });
 
 test("lines that begin with a day keep it, and sizes and ranges their signs, also where they move", () => {
-  const plan = "15. Juni: 30*20*10 cm, 2*3=6\n31. Mai: ~3 or ~5, 1~2~3\n1. Juli";
+  const plan = "15. Juni: 30*20*10 cm, 2*3=6\n1. Juli: ~3 or ~5, 1~2~3\n31. Mai";
   const { editor, typeBehind, written } = open(plan);
   expect(editor.getHTML()).toBe(
-    '<ol start="15"><li><p>Juni: 30*20*10 cm, 2*3=6</p></li><li value="31"><p>Mai: ~3 or ~5, 1~2~3</p></li>' +
-      '<li value="1"><p>Juli</p></li></ol><p></p>',
+    '<ol start="15"><li><p>Juni: 30*20*10 cm, 2*3=6</p></li><li value="1"><p>Juli: ~3 or ~5, 1~2~3</p></li>' +
+      '<li value="31"><p>Mai</p></li></ol><p></p>',
   );
   typeBehind("=6", "!");
   editor.chain().splitListItem("listItem").insertContent("4*5*6").run();

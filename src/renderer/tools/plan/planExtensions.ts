@@ -184,7 +184,8 @@ const NumberedItem = ListItem.extend({
       keepOnSplit: false,
       parseHTML(item: HTMLLIElement) {
         const above = item.previousElementSibling as HTMLLIElement | null;
-        const next = above ? above.value + 1 : (item.parentElement as HTMLOListElement | null)?.start;
+        // One that counts on doesn't say its number.
+        const next = above ? above.value && above.value + 1 : (item.parentElement as HTMLOListElement | null)?.start;
         return item.value && item.value !== next ? item.value : null;
       },
     },
