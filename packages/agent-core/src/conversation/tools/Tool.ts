@@ -10,7 +10,7 @@ import {
   type WaitingCard,
   z,
 } from "@korvane/protocol";
-import { mapValues, pickBy, uniq } from "es-toolkit";
+import { mapValues, omit, pickBy, uniq } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import { parsed } from "../../ground/model/gateway/parsed.ts";
 import type { TextKey, Wording } from "../../ground/model/wording.ts";
@@ -147,7 +147,8 @@ export function defineTool<Args>(
     parameters,
     prepare(args, scope) {
       const given = asMeant(args, parameters);
-      const misnamed = unknownNamesIn(given, parameters, tool.name).join(" ");
+      const said = isPlainObject(given) ? omit(given, REMARKS) : given;
+      const misnamed = unknownNamesIn(said, parameters, tool.name).join(" ");
       // A click that names its store in another way would go to the wrong one.
       if (misnamed && (tool.writes || !check(record, given).ok)) throw new Error(`Nothing was done. ${misnamed}`);
       const prepared = prepare(checked(record, given), scope);
@@ -157,6 +158,9 @@ export function defineTool<Args>(
     },
   };
 }
+
+/** Many models add these to any call. They say why it is made or how long it may take, not what it is to do. */
+const REMARKS = ["description", "explanation", "reason", "reasoning", "thought", "timeout"];
 
 /** A sentence for each record that has any. Those that keep what they don't list know every name. */
 function unknownNamesIn(value: unknown, schema: unknown, place: string): string[] {

@@ -112,7 +112,8 @@ export const fileTools = (): Tool[] => [
     resultOrigin: "ours",
     description: "Replaces a text that stands exactly once in a file.",
     writes: true,
-    args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
+    // Whatever else a call says, such as to replace all: there is only one.
+    args: keepingRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
     prepare({ path: given, oldText, newText }, scope) {
       const path = pathOf(scope, given);
       const operation = outsideWrite(scope, path, [

@@ -66,13 +66,15 @@ test("a call that would do something else without what its tool doesn't know isn
     ["bm_close_tab", { index: 1, store: "Mugs & More", storeId: null, tab: null }],
     ["cron", { action: "create", task: { name: "Stock", input: "Look", cron: "0 9 * * *", timezone: "UTC+2" } }],
     ["read", { filePath: "texts.md" }],
+    ["edit", { path: "texts.md", oldText: "first", newText: "1st", replaceAll: false }],
+    ["cron", { action: "list", reason: "To see what is planned" }],
     ["read", { path: "texts.md", limit: 5 }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go");
   const outputs = outputsIn(window);
   expect(outputs.at(-1)).toMatchObject({
-    data: { content: "The first text" },
+    data: { content: "The 1st text" },
     note: expect.stringContaining('"limit"'),
   });
   expect(outputs.map(({ data }) => data.error)).toEqual([
@@ -83,6 +85,8 @@ test("a call that would do something else without what its tool doesn't know isn
     'Nothing was done. bm_close_tab doesn\'t know "store", only "index", "storeId".',
     expect.stringContaining('"task" doesn\'t know "timezone"'),
     expect.stringContaining('read doesn\'t know "filePath", only "path"'),
+    undefined,
+    undefined,
     undefined,
   ]);
 });
