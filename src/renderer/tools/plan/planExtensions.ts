@@ -260,6 +260,8 @@ const MarkdownWithFigures = Markdown.extend({
   },
 });
 
+const ADJACENT_STRONG = new RegExp(`^\\*\\*(?![\\s*])((?:[^*\\n]|${TIMES_SIGN.source})+?)(?<!\\s)\\*\\*(?=\\S)`, "u");
+
 /** Chinese has no spaces, and Markdown's own rule finds no bold text in "**重要：**请看". */
 const PlanAdjacentStrong = Extension.create({
   name: "planAdjacentStrong",
@@ -268,13 +270,8 @@ const PlanAdjacentStrong = Extension.create({
     level: "inline",
     start: "**",
     tokenize(source, _tokens, lexer) {
-      if (!source.startsWith("**")) return undefined;
-      const figures = source.replace(TIMES_SIGN, "+");
-      const [{ length }, bold] = /^\*\*([^\s*](?:[^*\n]*?[^\s*])?)\*\*(?=\S)/.exec(figures) ?? [""];
-      const text = bold && source.slice(2, length - 2);
-      return text
-        ? { type: "strong", raw: source.slice(0, length), text, tokens: lexer.inlineTokens(text) }
-        : undefined;
+      const [raw, text] = ADJACENT_STRONG.exec(source) ?? [];
+      return text ? { type: "strong", raw, text, tokens: lexer.inlineTokens(text) } : undefined;
     },
   },
 });
