@@ -89,6 +89,7 @@ export * from "./requestTracker.ts";
 export * from "./schedules/describeSchedule.ts";
 export * from "./schedules/TaskSchedule.ts";
 export * from "./textEncoding.ts";
+export * from "./timesSign.ts";
 export * from "./tool-presentation/presentationEntries.ts";
 export * from "./tool-presentation/presentationFields.ts";
 export * from "./tool-presentation/presentationSnapshots.ts";

@@ -1,3 +1,5 @@
+import { TIMES_SIGN } from "@korvane/protocol";
+
 /** Of a character; negative where a line ends. */
 type Code = number | null;
 type State = (code: Code) => unknown;
@@ -10,7 +12,6 @@ interface Effects {
 
 const STAR = 42;
 
-/** Beside a digit, a single "*" within a word multiplies, as in "10*20*30cm", and emphasizes nothing. */
 export function timesSigns(this: { data(): { micromarkExtensions?: unknown[] } }): void {
   const data = this.data();
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { text: { [STAR]: { tokenize } } }];
@@ -27,6 +28,6 @@ function tokenize(this: { previous: Code }, effects: Effects, isOne: State, isNo
 }
 
 function multiplies(before: Code, after: Code): boolean {
-  const around = [before, after].map((code) => (code && code > 0 ? String.fromCharCode(code) : " ")).join("");
-  return /^[\p{L}\p{N}]{2}$/u.test(around) && /\d/.test(around);
+  const [left, right] = [before, after].map((code) => (code && code > 0 ? String.fromCharCode(code) : " "));
+  return `${left}*${right}`.search(TIMES_SIGN) > 0;
 }

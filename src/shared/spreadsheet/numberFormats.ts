@@ -51,9 +51,11 @@ const PART_OF_DATE = /^(?:[ymdhse]|aaa|A\/P|AM|上午)/i;
 
 /**
  * A number as office programs show it. `format` is the library's own function. It chooses the section, and knows digits
- * and dates, but refuses or misreads most signs around them, unless they stand in quotes.
+ * and dates, but refuses or misreads most signs around them, unless they stand in quotes. `written` is what the file itself
+ * has as the cell's text.
  */
-export function formatNumber(format: Format, code: string, value: number): string {
+export function formatNumber(format: Format, code: string, value: number, written?: string): string {
+  if (written) return written;
   const sections: string[][] = [[]];
   for (const token of (LIBRARY_DATES[code] ?? code).match(TOKENS) ?? []) {
     if (token === ";") sections.push([]);
@@ -95,7 +97,7 @@ export function formatNumber(format: Format, code: string, value: number): strin
 }
 
 /** For whoever calculates with it: a date has its year, and a number that is shown rounded or in thousands stands whole. */
-export function exactNumber(format: Format, code: string, value: number): string {
+export function exactNumber(format: Format, code: string, value: number, written?: string): string {
   const tokens: string[] = code.match(TOKENS) ?? [];
   const isDuration = tokens.some((it) => /^\[[hms]+\]$/i.test(it));
   if (isDuration || (!tokens.some((it) => DIGIT.test(it)) && tokens.some((it) => PART_OF_DATE.test(it)))) {
@@ -103,7 +105,7 @@ export function exactNumber(format: Format, code: string, value: number): string
     return formatNumber(format, isDuration || value < 1 ? "[h]:mm:ss" : day, value) || String(value);
   }
   // "00123" and "$9.50" stay. Where digits or the sign are missing, the number takes the text's place, or stands beside a unit.
-  const shown = formatNumber(format, code, value).trim();
+  const shown = formatNumber(format, code, value, written).trim();
   const exact = Number.isInteger(value) ? value : Number(value.toPrecision(15));
   const digits = Number.parseFloat(shown.replace(/[^\d.]/g, ""));
   if (digits === Math.abs(exact) && (value >= 0 || /[-(]/.test(shown))) return shown;

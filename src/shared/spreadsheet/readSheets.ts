@@ -53,19 +53,28 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
     ? library.read(await plainMarkup(text), { type: "string", ...OPTIONS })
     : await readWorkbook(library, bytes);
   const dates = { date1904: Workbook?.WBProps?.date1904 };
+  const writesTexts = /^f?ods$/.test(bookType ?? "");
   const format: Format = ({ t, v, w, z = "General" }) => {
     // In a web page, "00123" is a text before it is a number.
     if (bookType === "html" && w !== undefined) return w;
     if (t === "e") return library.utils.format_cell({ t, v });
     const formatWith = (code: string, value: unknown) => library.SSF.format(code, value, dates);
-    return typeof v === "number" ? numberText(formatWith, String(z), v) : formatWith(String(z), v);
+    if (typeof v === "number") return numberText(formatWith, String(z), v, writesTexts ? w : undefined);
+    return formatWith(String(z), v);
   };
   return SheetNames.map((name) => {
     const sheet = Sheets[name];
     // The library passes over a sheet that it can't read.
     if (!sheet) throw new Error(`The sheet "${name}" can't be read`);
-    return readSheet(name, sheet, format);
+    return readSheet(name, sheet, format, awaitsResults(Workbook));
   });
+}
+
+/** Scripts can't calculate. What they write asks whoever opens it to do so, and has 0 for each result until then. */
+function awaitsResults(workbook: WorkBook["Workbook"]): boolean {
+  // It is there, though the library's types don't say so.
+  const { CalcPr } = { ...workbook } as { CalcPr?: { fullCalcOnLoad?: string } };
+  return /^(1|true)$/.test(CalcPr?.fullCalcOnLoad ?? "");
 }
 
 /** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
@@ -105,6 +114,8 @@ async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Ar
   const options = { ...OPTIONS, cellText: false };
   if (bytes[0] !== 0x50) return library.read(bytes, { type: "array", ...options });
   const parts = await unpackZip(bytes);
+  // An OpenDocument file has it. The library doesn't find each cell's format there, and would show 19% as 0.19.
+  options.cellText = parts.has("content.xml");
   const styles = parts.get("xl/styles.xml");
   if (styles)
     parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
@@ -119,7 +130,7 @@ async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Ar
   );
 }
 
-function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {
+function readSheet(name: string, sheet: WorkSheet, format: Format, awaitsResults: boolean): Sheet {
   const cells = sheet["!data"] ?? [];
   const merges = (sheet["!merges"] ?? []).map(({ s, e }) => ({
     rowStart: s.r,
@@ -134,7 +145,8 @@ function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {
     merges,
     textAt(row, column) {
       const cell = cells[row]?.[column];
-      return cell && isFilled(cell) ? textOf(cell, format) : "";
+      if (!cell || !isFilled(cell)) return "";
+      return textOf(awaitsResults && cell.f && cell.v === 0 ? { ...cell, v: undefined } : cell, format);
     },
     columnsIn: (row) => cells[row]?.length ?? 0,
   };

@@ -103,6 +103,21 @@ test("a new step joins its list, and a removed block leaves the others as they w
   expect(written()).toBe("***\n* a_1\n  1) b!\n  2) \\- new\n* c\n\n\nEnd");
 });
 
+test("lines that begin with a day keep it, and sizes and ranges their signs, also where they move", () => {
+  const plan = "15. Juni: 30*20*10 cm, 2*3=6\n1. Juli: ~3 or ~5, 1~2~3\n31. Mai";
+  const { editor, typeBehind, written } = open(plan);
+  expect(editor.getHTML()).toBe(
+    '<ol start="15"><li><p>Juni: 30*20*10 cm, 2*3=6</p></li><li value="1"><p>Juli: ~3 or ~5, 1~2~3</p></li>' +
+      '<li value="31"><p>Mai</p></li></ol><p></p>',
+  );
+  typeBehind("=6", "!");
+  editor.chain().splitListItem("listItem").insertContent("4*5*6").run();
+  expect(written()).toBe(plan.replace("=6", "=6!\n16. 4*5*6"));
+  const moved = open("");
+  moved.paste(editor.getHTML(), "");
+  expect(moved.written()).toBe(written());
+});
+
 test("a long list keeps its form, too", () => {
   const steps = Array.from({ length: 600 }, (_, index) => `* step_${index} **now**\n    * see a_b\n`);
   const { typeBehind, written } = open(steps.join(""));
@@ -127,6 +142,7 @@ test("the window doesn't follow a link that is clicked in a plan", () => {
 
 test.each([
   ["**重要：**请看", "<p><strong>重要：</strong>请看</p>"],
+  ["**尺寸30*20：**请看", "<p><strong>尺寸30*20：</strong>请看</p>"],
   ["** 重要：**请看", "<p>** 重要：**请看</p>"],
   ["**重\n要：**请看", "<p>**重\n要：**请看</p>"],
 ])("bold text glued to the text behind it: %s", (markdown, html) => {

@@ -1,5 +1,6 @@
+import { listNumbers, TIMES_SIGN } from "@korvane/protocol";
 import { Extension, type Extensions, Mark, Node } from "@tiptap/core";
-import { OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
+import { ListItem, OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
 import { renderTableToMarkdown, Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import { Markdown } from "@tiptap/markdown";
 import { closeHistory } from "@tiptap/pm/history";
@@ -14,9 +15,10 @@ import { PastedText, textOf } from "../../ui-kit/PastedText.ts";
 /** What a plan may hold, and how it is read from and written to Markdown. */
 export function planExtensions(): Extensions {
   return [
-    StarterKit.configure({ paragraph: false, underline: false, orderedList: false, link: false }),
+    StarterKit.configure({ paragraph: false, underline: false, orderedList: false, listItem: false, link: false }),
     Paragraph,
     NumberedList,
+    NumberedItem,
     Link,
     Picture,
     PlainTable.configure({ resizable: true }),
@@ -35,7 +37,7 @@ export function planExtensions(): Extensions {
     TaskList,
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
-    Markdown,
+    MarkdownWithFigures,
     PastedText.configure({ heldOf }),
     PastedLines,
   ];
@@ -154,8 +156,40 @@ const Paragraph = Node.create({
 /** The library's own reader of numbered lists puts steps below the wrong one. Without it they are read like others. */
 const NumberedList = OrderedList.extend({
   markdownTokenizer: null as never,
-  parseMarkdown: ({ ordered, start, items = [] }, { createNode, parseChildren }) =>
-    ordered ? createNode("orderedList", { start: start ?? 1 }, parseChildren(items)) : [],
+  parseMarkdown({ ordered, items = [] }, { createNode, parseChildren }) {
+    if (!ordered) return [];
+    const numbers = listNumbers(items.map(({ raw = "" }) => Number.parseInt(raw, 10)));
+    const nodes = parseChildren(items).map((item, index) => {
+      const number = numbers[index] ?? null;
+      return index > 0 && number !== (numbers[index - 1] ?? 0) + 1 ? { ...item, attrs: { value: number } } : item;
+    });
+    return createNode("orderedList", { start: numbers[0] ?? 1 }, nodes);
+  },
+  renderMarkdown({ attrs, content = [] }, { renderChild }) {
+    let number = (attrs?.start ?? 1) - 1;
+    const lines = content.map((item) => {
+      number = item.attrs?.value ?? number + 1;
+      // The item adds the start, of which it takes none for 1.
+      return renderChild?.(item, number - (attrs?.start || 1));
+    });
+    return lines.join("\n");
+  },
+});
+
+/** It counts on from the one above, unless it has a number of its own: a line may begin with a day, as in "31. Mai". */
+const NumberedItem = ListItem.extend({
+  addAttributes: () => ({
+    value: {
+      default: null,
+      keepOnSplit: false,
+      parseHTML(item: HTMLLIElement) {
+        const above = item.previousElementSibling as HTMLLIElement | null;
+        // One that counts on doesn't say its number.
+        const next = above ? above.value && above.value + 1 : (item.parentElement as HTMLOListElement | null)?.start;
+        return item.value && item.value !== next ? item.value : null;
+      },
+    },
+  }),
 });
 
 /** An address that stands for itself is no link here but text, so that it is written as it is typed. */
@@ -211,6 +245,23 @@ const Picture = Node.create({
     `![${alt.replace(/[[\]]/g, "\\$&")}](${writeTarget(src, title)})`,
 });
 
+/** As in the chat, "10*20*30cm" is a size and "3~5 days" a range: neither sign marks the text between two of them. */
+const MarkdownWithFigures = Markdown.extend({
+  onBeforeCreate(event) {
+    this.parent?.(event);
+    this.editor.markdown?.instance.use({
+      hooks: { emStrongMask: (source) => source.replace(TIMES_SIGN, "+") },
+      // What is undefined is text, and false leaves it to the library.
+      tokenizer: {
+        emStrong: (source, masked) => (masked.at(-source.length) === source[0] ? false : undefined),
+        del: (source) => (source.startsWith("~~") ? false : undefined),
+      },
+    });
+  },
+});
+
+const ADJACENT_STRONG = new RegExp(`^\\*\\*(?![\\s*])((?:[^*\\n]|${TIMES_SIGN.source})+?)(?<!\\s)\\*\\*(?=\\S)`, "u");
+
 /** Chinese has no spaces, and Markdown's own rule finds no bold text in "**重要：**请看". */
 const PlanAdjacentStrong = Extension.create({
   name: "planAdjacentStrong",
@@ -219,7 +270,7 @@ const PlanAdjacentStrong = Extension.create({
     level: "inline",
     start: "**",
     tokenize(source, _tokens, lexer) {
-      const [raw, text] = /^\*\*([^\s*](?:[^*\n]*?[^\s*])?)\*\*(?=\S)/.exec(source) ?? [];
+      const [raw, text] = ADJACENT_STRONG.exec(source) ?? [];
       return text ? { type: "strong", raw, text, tokens: lexer.inlineTokens(text) } : undefined;
     },
   },

@@ -3,13 +3,14 @@ import {
   type ApprovalPreviewTarget,
   type ChatRunEventBody,
   type Check,
+  check,
   checked,
   isPlainObject,
   type ToolResultPresentation,
   type WaitingCard,
   z,
 } from "@korvane/protocol";
-import { mapValues, pickBy } from "es-toolkit";
+import { mapValues, omit, pickBy, uniq } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import { parsed } from "../../ground/model/gateway/parsed.ts";
 import type { TextKey, Wording } from "../../ground/model/wording.ts";
@@ -144,8 +145,35 @@ export function defineTool<Args>(
   return {
     ...described,
     parameters,
-    prepare: (args, scope) => prepare(checked(record, asMeant(args, parameters)), scope),
+    prepare(args, scope) {
+      const given = asMeant(args, parameters);
+      const said = isPlainObject(given) ? omit(given, REMARKS) : given;
+      const misnamed = unknownNamesIn(said, parameters, tool.name).join(" ");
+      // A click that names its store in another way would go to the wrong one.
+      if (misnamed && (tool.writes || !check(record, given).ok)) throw new Error(`Nothing was done. ${misnamed}`);
+      const prepared = prepare(checked(record, given), scope);
+      if (!misnamed || "cards" in prepared) return prepared;
+      const withNote = (output: WorkResult) => ({ ...output, note: [output.note, misnamed].filter(Boolean).join(" ") });
+      return { ...prepared, work: () => prepared.work().then(withNote) };
+    },
   };
+}
+
+/** Many models add these to any call. They say why it is made or how long it may take, not what it is to do. */
+const REMARKS = ["description", "explanation", "reason", "reasoning", "thought", "timeout"];
+
+/** A sentence for each record that has any. Those that keep what they don't list know every name. */
+function unknownNamesIn(value: unknown, schema: unknown, place: string): string[] {
+  if (!isPlainObject(schema)) return [];
+  if (Array.isArray(value)) return uniq(value.flatMap((item) => unknownNamesIn(item, schema.items, place)));
+  const { properties, additionalProperties } = schema;
+  if (!isPlainObject(value) || !isPlainObject(properties)) return [];
+  const unknown = Object.keys(value).filter((name) => value[name] !== null && !Object.hasOwn(properties, name));
+  const names = [unknown, Object.keys(properties)].map((list) => list.map((name) => `"${name}"`).join(", "));
+  return [
+    ...(unknown.length > 0 && !additionalProperties ? [`${place} doesn't know ${names[0]}, only ${names[1]}.`] : []),
+    ...Object.keys(properties).flatMap((name) => unknownNamesIn(value[name], properties[name], `"${name}"`)),
+  ];
 }
 
 /** Some models write "0" for a number, a list as its JSON text, and null for what they don't give. */

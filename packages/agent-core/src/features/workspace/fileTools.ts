@@ -83,7 +83,9 @@ export const fileTools = (): Tool[] => [
       encoding: z
         .enum(["utf8", "base64"])
         .optional()
-        .describe("Bytes come as base64. A text keeps the encoding of the file that it replaces, unless you say utf8."),
+        .describe(
+          "Bytes come as base64. A text keeps the encoding and line ends of the file that it replaces, unless you say utf8.",
+        ),
     }),
     prepare({ path: given, content, encoding, ...unknown }, scope) {
       const path = pathOf(scope, given);
@@ -110,15 +112,25 @@ export const fileTools = (): Tool[] => [
     resultOrigin: "ours",
     description: "Replaces a text that stands exactly once in a file.",
     writes: true,
-    args: openRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
+    // Whatever else a call says, such as to replace all: there is only one.
+    args: keepingRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
     prepare({ path: given, oldText, newText }, scope) {
       const path = pathOf(scope, given);
+      const operation = outsideWrite(scope, path, [
+        ["oldValue", scope.run.say("labels.oldValue"), oldText],
+        ["newValue", scope.run.say("labels.newValue"), newText],
+      ]);
+      const bytesNow = () => edited(path, oldText, newText, scope).catch(sayIfMissing(scope, path));
       return {
-        operation: outsideWrite(scope, path, [
-          ["oldValue", scope.run.say("labels.oldValue"), oldText],
-          ["newValue", scope.run.say("labels.newValue"), newText],
-        ]),
-        work: () => edit(path, oldText, newText, scope).catch(sayIfMissing(scope, path)),
+        operation: operation && {
+          ...operation,
+          async asOfNow() {
+            // Of a file that it may not read, the model could find out text by text what stands there.
+            if (reachForReading(scope, path) === "free") await bytesNow();
+            return operation;
+          },
+        },
+        work: async () => edit(path, await bytesNow(), scope),
       };
     },
   }),
@@ -206,19 +218,30 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
   return { content: decodeAs(encoding, bytes, { ignoreBOM: true }), length: bytes.length };
 }
 
-async function edit(path: string, oldText: string, newText: string, scope: ToolScope): Promise<WorkResult> {
-  const isSeen = scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
+async function edited(path: string, oldText: string, newText: string, scope: ToolScope): Promise<Uint8Array> {
   const before = await readFile(path);
   requireText(path, before, scope);
   // Fails on damaged text, which writing back would garble further.
   const text = decodeAs(encodingOf(before), before, { fatal: true, ignoreBOM: true });
-  const pieces = text.split(oldText);
+  const like = (it: string) => withLineEndsOf(text, it);
+  // The lines within a table's cell may end in another way than its rows.
+  const [old, replacement] = text.includes(like(oldText)) ? [like(oldText), like(newText)] : [oldText, newText];
+  const pieces = text.split(old);
   if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
-  const { data, seenFiles, ...written } = await write(path, encodeLike(before, pieces.join(newText), path), scope);
+  return encodeLike(before, pieces.join(replacement), path);
+}
+
+async function edit(path: string, bytes: Uint8Array, scope: ToolScope): Promise<WorkResult> {
+  const isSeen = scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
+  const { data, seenFiles, ...written } = await write(path, bytes, scope);
   const { created, bytesWritten, ...told } = data;
   // What others have changed elsewhere in the file stays unseen.
   return { ...written, data: { ...told, replacements: 1 }, ...(isSeen && { seenFiles }) };
 }
+
+/** Models write "\n" for what a spreadsheet program or Windows ends with "\r\n". */
+const withLineEndsOf = (before: string, text: string) =>
+  /\r?\n/.exec(before)?.[0] === "\r\n" && !text.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text;
 
 /** The user or a program may have changed the file since the session saw it, and a write replaces all of it. */
 async function replacementFor(path: string, content: string, encoding: BufferEncoding | undefined, scope: ToolScope) {
@@ -234,7 +257,8 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
   const before = await readFile(path);
   requireText(path, before, scope);
-  return encoding ? Buffer.from(content) : encodeLike(before, content, path);
+  if (encoding) return Buffer.from(content);
+  return encodeLike(before, withLineEndsOf(decodeAs(encodingOf(before), before), content), path);
 }
 
 function requireText(path: string, bytes: Buffer, { run }: ToolScope): void {

@@ -63,14 +63,31 @@ test("a call that would do something else without what its tool doesn't know isn
     ["write", { path: "texts.md", content: "The second text", append: true }],
     ["spawn_agent", { description: "Mug", instructions: "Write a text for the enamel mug." }],
     ["exec", { command: "rm -f *", workdir: "~", description: "Clears the folder. ".repeat(300) }],
+    ["bm_close_tab", { index: 1, store: "Mugs & More", storeId: null, tab: null }],
+    ["cron", { action: "create", task: { name: "Stock", input: "Look", cron: "0 9 * * *", timezone: "UTC+2" } }],
+    ["read", { filePath: "texts.md" }],
+    ["edit", { path: "texts.md", oldText: "first", newText: "1st", replaceAll: false }],
+    ["cron", { action: "list", reason: "To see what is planned" }],
+    ["read", { path: "texts.md", limit: 5 }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go");
-  expect(outputsIn(window).map(({ data }) => data.error)).toEqual([
+  const outputs = outputsIn(window);
+  expect(outputs.at(-1)).toMatchObject({
+    data: { content: "The 1st text" },
+    note: expect.stringContaining('"limit"'),
+  });
+  expect(outputs.map(({ data }) => data.error)).toEqual([
     undefined,
     expect.stringContaining("append"),
     expect.stringContaining("instructions"),
     expect.stringContaining('Leave out "workdir"'),
+    'Nothing was done. bm_close_tab doesn\'t know "store", only "index", "storeId".',
+    expect.stringContaining('"task" doesn\'t know "timezone"'),
+    expect.stringContaining('read doesn\'t know "filePath", only "path"'),
+    undefined,
+    undefined,
+    undefined,
   ]);
 });
 
@@ -371,6 +388,48 @@ test("a write replaces only what the session has seen, as its program wrote it, 
     Buffer.from("\xb5\xea\xc6\xcc,3", "latin1"),
     Buffer.from("\uFEFF店铺,5\n商品,4"),
     Buffer.from("店铺"),
+  ]);
+});
+
+test("a table from Windows keeps its line ends, whichever the model writes", async () => {
+  const project = freshHome();
+  const path = join(project, "stock.csv");
+  writeFileSync(path, '\uFEFFsku,note\r\nmug,"red\nblue"\r\nhat,1\r\n');
+  const edit = (oldText: string, newText: string): [string, Record<string, string>] => [
+    "edit",
+    { path, oldText, newText },
+  ];
+  const calls = [edit("red\nblue", "red\ngreen"), edit('"\nhat,1', '"\nhat,2\ncap,3')];
+  const model = modelCalling(...calls, ["read", { path }], ["write", { path: "new.csv", content: "a\nb\n" }]);
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("go", inProject(project));
+  expect(readFileSync(path, "utf8")).toBe('\uFEFFsku,note\r\nmug,"red\ngreen"\r\nhat,2\r\ncap,3\r\n');
+  const rewrites = modelCalling(["write", { path, content: "sku\nmug\n" }]);
+  model.respond = (...args) => rewrites.respond(...args);
+  await window.run("go on", { sessionId });
+  const contents = [path, join(project, "new.csv")].map((name) => readFileSync(name, "utf8"));
+  expect(contents).toEqual(["\uFEFFsku\r\nmug\r\n", "a\nb\n"]);
+});
+
+test("the user isn't asked about an edit that can't succeed, and the model finds out nothing about a file it may not read", async () => {
+  const path = join(freshHome(), "notes.txt");
+  writeFileSync(path, "one");
+  const edit = call("edit", { path, oldText: "two", newText: "2" });
+  const model = modelCalling();
+  const rounds = [[edit], [answer("Done")], [call("read", { path })], [edit], [answer("Done")]];
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [];
+  };
+  const { window } = await signedInAgent({ model });
+  const blind = await window.run("Change my notes");
+  expect(blind.event.type).toBe("WAITING_REQUESTED");
+  await window.answer(blind);
+  const toRead = await window.run("Look first");
+  expect((await window.answer(toRead)).event.type).not.toBe("WAITING_REQUESTED");
+  expect(outputsIn(window).map(({ data }) => data.error ?? data.content)).toEqual([
+    expect.stringContaining("0 times"),
+    "one",
+    expect.stringContaining("0 times"),
   ]);
 });
 

@@ -1,4 +1,4 @@
-import type { ChatMessage } from "@korvane/protocol";
+import { type ChatMessage, TIMES_SIGN } from "@korvane/protocol";
 
 export function textOf(message: ChatMessage | undefined): string {
   return message?.parts.reduce((text, part) => (part.type === "text" ? text + part.text : text), "") ?? "";
@@ -15,15 +15,16 @@ export function startOf(text: string, length: number): string {
   return characters.length > length ? `${characters.slice(0, length).join("").trimEnd()}…` : characters.join("");
 }
 
-/** The start of a Markdown text without its marks, for a place that shows plain text. */
+/** The start of a Markdown text without its marks, for a place that shows plain text. A line may begin with a day: numbers stay. */
 export function plainStartOf(markdown: string, length: number): string {
   const plain = markdown
     .slice(0, length * 20)
-    .replace(/^ *(```.*|[-|:* ]{3,}$|#{1,6} |(> ?)+|([-*+]|\d+\.) (\[[ x]\] )?)/gm, "")
+    .replace(TIMES_SIGN, "\\*")
+    .replace(/^ *(```.*|[-|:* ]{3,}$|#{1,6} |(> ?)+|[-*+] (\[[ x]\] )?)/gm, "")
     .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, "$1")
-    .replace(/(?<!\\)(\*{1,3}|~~|`)(?=\S)(.+?)\1/g, "$2")
+    .replace(/(?<!\\)(\*{1,3}|~~|`)(?=\S)(.+?)(?<!\\)\1/g, "$2")
     .replace(/(?<![\w\\])(_{1,2})(?=\S)(.+?)\1(?!\w)/g, "$2")
-    .replace(/<\/?proposed_plan>|(?<!\\)\|/g, " ")
+    .replace(/<\/?proposed_plan>|<br *\/?>|(?<!\\)\|/g, " ")
     .replace(/\\([^\w\s])/g, "$1");
   return startOf(plain, length);
 }

@@ -703,6 +703,7 @@ test.each([
     3,
   ],
   ["**标题：**《双十二备货》。", "[]", "双十二备货", 0],
+  ["#1042: **Boxes** of `30*20*10` cm", "[]", "#1042: Boxes of 30*20*10 cm", 0],
   ["Sure!\nHere are some names", '[{"prompt":"A"}]', null, 0],
 ])("the answers %j and %j give a title and follow-ups, or none", async (title, followUps, expectedTitle, count) => {
   const server = await serving(({ messages }, reply) =>

@@ -9,7 +9,7 @@ import {
 import { uniq } from "es-toolkit";
 import { withTimeLimit } from "../../surroundings/withTimeLimit.ts";
 import { AUTO_MODEL, plainModelOption } from "../ModelCatalog.ts";
-import { startOf, textOf } from "../messageText.ts";
+import { plainStartOf, startOf, textOf } from "../messageText.ts";
 import type { ModelChunk, ModelInput, Reading, TurnModel } from "../TurnModel.ts";
 import { wordingFor } from "../wording.ts";
 import { ContextWindow, listedWindowOf } from "./ContextWindow.ts";
@@ -87,8 +87,8 @@ export class GatewayModel implements TurnModel {
   async title(input: ModelInput, signal: AbortSignal): Promise<string | null> {
     const task = "Name this conversation in at most six words. Give only the name.";
     const answer = await this.#askAside(input, task, signal);
-    const title = bareNameIn(answer);
-    return title && title.length <= LONGEST_TITLE && !title.includes("\n") ? title : null;
+    const title = bareNameIn(plainStartOf(answer, 2 * LONGEST_TITLE));
+    return title && title.length <= LONGEST_TITLE && !answer.trim().includes("\n") ? title : null;
   }
 
   async followUps(input: ModelInput, signal: AbortSignal): Promise<RecommendationItem[]> {
@@ -256,8 +256,8 @@ export class GatewayModel implements TurnModel {
 /** Models like to label a name, and to quote it. */
 const bareNameIn = (answer: string) =>
   answer
-    .replace(/^[*#\s]*(title|标题)[*\s]*[:：]/i, "")
-    .replace(/^["“「*#\s]+|["”」*。.\s]+$/g, "")
+    .replace(/^(title|标题)\s*[:：]/i, "")
+    .replace(/^["“「\s]+|["”」。.\s]+$/g, "")
     .replace(/^《([^《》]*)》$/, "$1");
 
 /** A shorter request that is refused as well wasn't too long. Once it was taken, it may have grown. */

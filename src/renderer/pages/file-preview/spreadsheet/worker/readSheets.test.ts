@@ -3,6 +3,7 @@ import { utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import { ZipFile } from "yazl";
 import { unpackZip } from "#shared/files/unpackZip.ts";
+import { exactNumber } from "#shared/spreadsheet/numberFormats.ts";
 import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
 import { cellsIn } from "./cellsIn.ts";
 import { writeScriptedWorkbook } from "./workbook.fixture.ts";
@@ -95,7 +96,7 @@ test("words of a web page's cell stay apart beside its tags", async () => {
 });
 
 test("a workbook's cells show as formatted, and a merged area comes first, from its own corner", async () => {
-  const prices = utils.aoa_to_sheet([[0.125, 45_810, null, "end"], []]);
+  const prices = utils.aoa_to_sheet([[0.125, 45_810, null, { t: "n", v: 0, f: "A1-A1" }, "end"], []]);
   Object.assign(prices.A1, { z: "0.0%" });
   Object.assign(prices.B1, { z: "m/d/yy" });
   const merged = { "!ref": "A1:A1", "!merges": [utils.decode_range("B2:D4")] };
@@ -103,11 +104,11 @@ test("a workbook's cells show as formatted, and a merged area comes first, from 
   const sheets = await readSheets(new Uint8Array(write(book, { type: "array" })));
 
   expect(sheets.map(({ name, rows, columns }) => [name, rows, columns])).toEqual([
-    ["Prices", 1, 4],
+    ["Prices", 1, 5],
     ["价格", 4, 4],
     ["None", 0, 0],
   ]);
-  expect(textsOf(sheets[0])).toEqual([["12.5%", "2025-06-02", "", "end"]]);
+  expect(textsOf(sheets[0])).toEqual([["12.5%", "2025-06-02", "", "0", "end"]]);
   const cells = cellsIn(sheets[1], { rowStart: 0, rowEnd: 2, columnStart: 0, columnEnd: 1 });
   expect(cells.map(({ row, column, rowSpan, colSpan }) => [row, column, rowSpan, colSpan])).toEqual([
     [1, 1, 3, 3],
@@ -154,9 +155,36 @@ test.each<[string | number, number, string]>([
 });
 
 test("a formula without a stored result shows itself, and an error its name", async () => {
-  const cells = '<c r="A1"><f>SUM(B2:B9)</f><v></v></c><c r="B1"><f>A1*2</f></c><c r="C1" t="e"><v>#DIV/0!</v></c>';
+  const cells =
+    '<c r="A1"><f>SUM(B2:B9)</f><v></v></c><c r="B1"><f>A1*2</f></c><c r="C1" t="e"><v>#DIV/0!</v></c>' +
+    '<c r="D1"><f>SUM(D2:D9)</f><v>0</v></c><c r="E1"><f>2*3</f><v>6</v></c><c r="F1"><v>0</v></c>';
   const [sheet] = await readSheets(writeScriptedWorkbook(cells));
-  expect(textsOf(sheet)).toEqual([["=SUM(B2:B9)", "=A1*2", "#DIV/0!"]]);
+  expect(textsOf(sheet)).toEqual([["=SUM(B2:B9)", "=A1*2", "#DIV/0!", "=SUM(D2:D9)", "6", "0"]]);
+});
+
+test("an OpenDocument file's numbers show as they were written, and exactly where asked for", async () => {
+  const cellOf = (type: string, value: number, text: string) =>
+    `<table:table-cell office:value-type="${type}" office:value="${value}"><text:p>${text}</text:p></table:table-cell>`;
+  const cells = [
+    cellOf("percentage", 0.19, "19,00 %"),
+    cellOf("currency", 1250, "1.250,00 €"),
+    cellOf("float", 7, "7"),
+  ];
+  const table = `<table:table table:name="Tax"><table:table-row>${cells.join("")}</table:table-row></table:table>`;
+  const archive = new ZipFile();
+  for (const [name, xml] of Object.entries({
+    "META-INF/manifest.xml": "<manifest:manifest/>",
+    "styles.xml": "<office:document-styles/>",
+    "content.xml": `<office:document-content>${table}</office:document-content>`,
+  }))
+    archive.addBuffer(Buffer.from(xml), name);
+  archive.end();
+  const bytes = Uint8Array.from(await buffer(archive.outputStream));
+  const [[shown], [exact]] = await Promise.all([readSheets(bytes), readSheets(bytes, exactNumber)]);
+  expect([textsOf(shown), textsOf(exact)]).toEqual([
+    [["19,00 %", "1.250,00 €", "7"]],
+    [["19,00 % (0.19)", "1.250,00 € (1250)", "7"]],
+  ]);
 });
 
 test("a workbook whose sheet is longer than any text fails at once, as too large", async () => {

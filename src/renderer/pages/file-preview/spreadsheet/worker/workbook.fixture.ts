@@ -12,7 +12,7 @@ export function writeScriptedWorkbook(cells: string, formats: (string | number)[
       <Override PartName="/xl/styles.xml" ContentType="${SPREADSHEET}.styles+xml"/>
       <Override PartName="/xl/worksheets/sheet1.xml" ContentType="${SPREADSHEET}.worksheet+xml"/></Types>`,
     "xl/workbook.xml": `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}">
-      <sheets><sheet name="Orders" sheetId="1" r:id="rId1"/></sheets></workbook>`,
+      <sheets><sheet name="Orders" sheetId="1" r:id="rId1"/></sheets><calcPr fullCalcOnLoad="1"/></workbook>`,
     "xl/_rels/workbook.xml.rels": `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">
       <Relationship Id="rId1" Type="${OFFICE}/worksheet" Target="worksheets/sheet1.xml"/></Relationships>`,
     "xl/styles.xml": `<styleSheet xmlns="${MAIN}"><numFmts>${named.join("")}</numFmts>
