@@ -6,6 +6,7 @@ import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui-kit/navigation/Tabs.tsx";
+import { fromHere } from "../../../workbench/open/fromHere.ts";
 import { BatchInstallDialog } from "../install/BatchInstallDialog.tsx";
 import { BatchInstallProgressCard } from "../install/BatchInstallProgressCard.tsx";
 import { TemplateGroupChooserDialog } from "../install/TemplateGroupChooserDialog.tsx";
@@ -62,6 +63,7 @@ export function AnalysisPage() {
   }
 
   async function importBoard(pending: ImportStep, name: string, parentNodeId: string | null) {
+    const getOptions = fromHere();
     setImporting(true);
     try {
       if (parentNodeId === null) throw new Error("A link import requires one target group");
@@ -70,7 +72,7 @@ export function AnalysisPage() {
       const source = { import_source_type: "share_link", import_mode: "new" } as const;
       trackTelemetryEvent("dashboard_imported", { dashboard_id: made.nodeId, ...source });
       void rereadQueries(analysisQueryKeys.tree);
-      openAnalysisBoard(made);
+      openAnalysisBoard(made, getOptions());
       finish(pending);
     } catch (error) {
       showInstallFailure(error);
