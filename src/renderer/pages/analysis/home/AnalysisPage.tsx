@@ -42,11 +42,12 @@ interface ImportStep {
 /** The home of the analysis boards. At most one dialog is open, the next step of what the user is about to bring in. */
 export function AnalysisPage() {
   const { t } = useTranslation("analysis");
-  const { job, isStarting } = useTemplateInstalls();
+  const { job } = useTemplateInstalls();
   const nodes = useDashboardTree().data?.tree.nodes ?? [];
   const [tab, setTab] = useState("overview");
   const [step, setStep] = useLastingState<Step | undefined>("analysis-step", undefined);
-  const [isImporting, setImporting] = useState(false);
+  /** The open dialog's board. It stays so until the dialog is gone: a further press would make another one. */
+  const [isMaking, setMaking] = useState(false);
   const close = () => setStep(undefined);
   /** For work that may end when the user has gone on to something else. */
   const finish = (done: Step) => setStep((current) => (current === done ? undefined : current));
@@ -64,7 +65,7 @@ export function AnalysisPage() {
 
   async function importBoard(pending: ImportStep, name: string, parentNodeId: string | null) {
     const getOptions = fromHere();
-    setImporting(true);
+    setMaking(true);
     try {
       if (parentNodeId === null) throw new Error("A link import requires one target group");
       const made = await dashboardInstallClient.installDashboard({ ...pending.board, name, parentNodeId });
@@ -77,7 +78,7 @@ export function AnalysisPage() {
     } catch (error) {
       showInstallFailure(error);
     } finally {
-      setImporting(false);
+      setMaking(false);
     }
   }
 
@@ -92,10 +93,12 @@ export function AnalysisPage() {
         return (
           <TemplateGroupChooserDialog
             defaultName={template.templateName}
-            isInstalling={isStarting}
+            isInstalling={isMaking}
             onConfirm={async (name, target) => {
+              setMaking(true);
               await startTemplatesInstall({ templates: [template], name, target, source });
               finish(step);
+              setMaking(false);
             }}
             onClose={close}
           />
@@ -123,7 +126,7 @@ export function AnalysisPage() {
         return (
           <TemplateGroupChooserDialog
             defaultName={step.defaultName}
-            isInstalling={isImporting}
+            isInstalling={isMaking}
             onConfirm={(name, target) => importBoard(step, name, target)}
             onClose={close}
           />
