@@ -61,13 +61,14 @@ export function claimDownloadDir(userDataDir: string, owner: DownloadOwner): str
   const named = resolveDownloadDir(userDataDir, owner);
   const withId = `${named} (${owner.storeId})`;
   const mark = join(named, DOWNLOAD_OWNER_FILE);
-  const holder = existsSync(mark) && readFileSync(mark, "utf8");
-  if (existsSync(withId) || (holder && holder !== owner.storeId)) return withId;
+  if (existsSync(withId)) return withId;
   try {
+    const holder = existsSync(mark) && readFileSync(mark, "utf8");
+    if (holder) return holder === owner.storeId ? named : withId;
     mkdirSync(named, { recursive: true });
     writeFileSync(mark, owner.storeId);
   } catch {
-    // A full disk mustn't keep the store from opening.
+    // A full disk or a file that is locked mustn't keep the store from opening.
   }
   return named;
 }
