@@ -1,5 +1,5 @@
 import { uniq } from "es-toolkit";
-import { isProfileId } from "../../browser-mode/runtime/profile/browserFolders.ts";
+import { DOWNLOAD_OWNER_FILE, isProfileId } from "../../browser-mode/runtime/profile/browserFolders.ts";
 
 /** Not a file of the profile: what the page keeps in its local storage. */
 export const PREFERENCES_PATH = "renderer/preferences.json";
@@ -118,7 +118,7 @@ export function countContents(paths: string[]) {
   let downloadFileCount = 0;
   for (const path of paths) {
     const [area, kind, account = "", company = "", ...rest] = path.split("/");
-    if (area === "downloads") downloadFileCount++;
+    if (area === "downloads" && !path.endsWith(`/${DOWNLOAD_OWNER_FILE}`)) downloadFileCount++;
     if (area === "browser") browserProfiles.add(browserProfileKeyOf(path) ?? "");
     if (area === "agent" && kind === "tenants" && rest.length > 0) companies.add(`${account}/${company}`);
   }

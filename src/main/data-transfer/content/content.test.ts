@@ -57,6 +57,7 @@ const PLACES: Record<string, string | null> = {
   "browser-mode/profiles/c1/browser-workspace/Local State": null,
   "browser-mode/profiles/old/Default/Top Sites": "browser/profiles/old/Default/Top Sites",
   "browser-mode/downloads/Acme/report.csv": "downloads/Acme/report.csv",
+  "browser-mode/downloads/Acme/US/.korvane-store": "downloads/Acme/US/.korvane-store",
 };
 
 test("a backup takes what another computer can use, and knows where it was", () => {
@@ -76,8 +77,8 @@ test("a backup takes what another computer can use, and knows where it was", () 
   ]);
   expect(scan.skippedSymlinks.every(({ path }) => isSupportedLinkPath(path))).toBe(true);
   expect(summarizeExportEstimate(scan)).toEqual({
-    totalBytes: 12 * 5,
-    fileCount: 12,
+    totalBytes: 13 * 5,
+    fileCount: 13,
     accountCount: 2,
     companyCount: 2,
     browserProfileCount: 3,

@@ -9,8 +9,11 @@ import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.t
 import { useAppStateStore } from "../../shell/state/useAppStateStore.ts";
 import { openWorkspaceTarget } from "../../workbench/open/openWorkspaceTarget.ts";
 import { workspaceTabs } from "../../workbench/tabs/useWorkspaceTabsStore.ts";
+import { appStoreClient } from "../appstore/service/appStoreClient.ts";
 import { AnalysisBoardPage } from "./board/AnalysisBoardPage.tsx";
+import { AnalysisPage } from "./home/AnalysisPage.tsx";
 import { TemplateGroupChooserDialog } from "./install/TemplateGroupChooserDialog.tsx";
+import { analysisQueryKeys } from "./service/analysisQueries.ts";
 import { makeBoardTree } from "./service/boardTree.fixture.ts";
 import { BoardTreeNav } from "./tree/BoardTreeNav.tsx";
 
@@ -223,4 +226,18 @@ test("a new board goes to the group that was just made; Escape gives up only the
     ["Sales", "A"],
     ["Sales", "C"],
   ]);
+});
+
+test("however often its button is pressed, a template makes one board", async () => {
+  vi.spyOn(appStoreClient, "listAccessibleAppCodes").mockResolvedValue([]);
+  const { bridge } = show(<AnalysisPage />, "A");
+  queryClient.setQueryData(analysisQueryKeys.templates, [{ templateCode: "sales", templateName: "Sales" }]);
+  const start = bridge("startBatchInstall").mockResolvedValue({ jobId: "j1", total: 1 });
+  await userEvent.click(await screen.findByRole("button", { name: "Install" }));
+  const pressing = new MutationObserver(() => screen.queryByText("Confirm")?.click());
+  pressing.observe(document.body, { subtree: true, childList: true, characterData: true });
+  screen.getByText("Confirm").click();
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  pressing.disconnect();
+  expect(start).toHaveBeenCalledOnce();
 });

@@ -7,6 +7,7 @@ import { toast } from "../../ui-kit/feedback/toast.ts";
 import { fileIconKey } from "../registry/fileIconKey.ts";
 import type { WorkspaceOrigin } from "../tabs/model/WorkspaceTabsState.ts";
 import { buildTabInput } from "./buildTabInput.ts";
+import { fromHere } from "./fromHere.ts";
 import { openTabInput } from "./openTabInput.ts";
 
 export interface FilePreviewRequest {
@@ -26,6 +27,7 @@ export async function openFilePreview(request: FilePreviewRequest): Promise<void
   const path = request.path.replaceAll("\\", "/");
   const requestNumber = ++requestCount;
   const { session } = getAppState();
+  const getOptions = fromHere();
   const stat = await statOnce(path);
   if (session !== getAppState().session) return;
 
@@ -40,7 +42,7 @@ export async function openFilePreview(request: FilePreviewRequest): Promise<void
     payload: { path: stat.status === "ready" ? stat.resolvedPath : stat.path, initialStat: stat, isByLink },
   };
   // Of several files asked for at once, the last one comes to the front.
-  openTabInput(input, "system", { activate: requestNumber === requestCount });
+  openTabInput(input, "system", requestNumber === requestCount ? getOptions() : { activate: false });
 }
 
 /** Any web page can send a link, and must not start a program on this machine with it. */

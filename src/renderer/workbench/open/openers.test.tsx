@@ -65,7 +65,7 @@ test("the 257th tab is refused with a word to the user", async () => {
   expect(workspaceTabs().tabs[0]?.title).toBe("Ad Report 0");
 });
 
-test("of files that are asked for at once the last is in front, and each is looked at once", async () => {
+test("of files that are asked for at once the last is in front, unless somebody has gone on, and each is looked at once", async () => {
   const { bridge } = startPage();
   const slow = Promise.withResolvers();
   bridge("stat").mockReturnValueOnce(slow.promise).mockResolvedValueOnce(statOf("/b.txt"));
@@ -75,6 +75,12 @@ test("of files that are asked for at once the last is in front, and each is look
   await Promise.all(first);
   expect([sketchOf(workspaceTabs()), bridge("stat").mock.calls.length]).toEqual(["#ai b.txt* q1.csv", 2]);
   expect(workspaceTabs().tabs[1]).toMatchObject({ resourceKey: "file:C:/reports/q1.csv", icon: "file-table" });
+
+  bridge("stat").mockResolvedValue(statOf("/late.txt"));
+  const late = openFilePreview({ path: "/late.txt" });
+  openWorkspaceTarget({ kind: "inbox" });
+  await late;
+  expect(sketchOf(workspaceTabs())).toBe("#ai b.txt q1.csv Inbox* late.txt");
 });
 
 test("a file that was asked for in one company doesn't open in the next", async () => {

@@ -78,12 +78,14 @@ test("after a company switch, a store's session is released under the company of
 
 test("stored cookies come back as the browser takes them, and a failure is not taken for none", async () => {
   const { management, services } = await startTestManagement();
+  const partitionKey = { topLevelSite: "https://shop.example", hasCrossSiteAncestor: false };
   expect(await management.fetchStoreCookies("s1", "e1")).toBeNull();
   await management.uploadStoreCookies("s1", "e1", [
     { cookieName: "a", cookieValue: "1", host: "httpshop.example", expirationDate: 1_750_000_000_500, http_only: true },
     { name: "b", value: "2", url: "https://a.example/", domain: "a.example", path: "/x", sameSite: " LAX " },
     { key: "c", value: "3", domain: "https://a.example", expiresAt: "2025-06-02T08:00:00Z", same_site: "unspecified" },
     { name: "d", value: "4", domain: ".a.example", path: "/x", expires: -1, secure: false },
+    { name: "d", value: "embedded", domain: ".a.example", partitionKey },
     { name: "empty", value: "", domain: "a.example" },
     { name: "homeless", value: "5" },
   ]);
@@ -92,6 +94,7 @@ test("stored cookies come back as the browser takes them, and a failure is not t
     { name: "b", value: "2", url: "https://a.example/", sameSite: "Lax" },
     { name: "c", value: "3", url: "https://a.example", expires: 1_748_851_200 },
     { name: "d", value: "4", domain: ".a.example", path: "/x", expires: -1, secure: false },
+    { name: "d", value: "embedded", domain: ".a.example", path: "/", partitionKey },
   ]);
   // Its own clock, which it tells in whole seconds.
   expect(Number((await management.fetchStoreCookies("s1", "e1"))?.time) % 1000).toBe(0);

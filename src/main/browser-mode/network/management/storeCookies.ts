@@ -1,3 +1,4 @@
+import { openRecord, z } from "@korvane/protocol";
 import { asRecord, firstExactText, firstNumber, firstText, type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
 import { type BrowserManagementClient, endpoint, requestBrowserManagement } from "./BrowserManagementClient.ts";
 import { refusalOf } from "./managementErrors.ts";
@@ -14,7 +15,11 @@ export interface BrowserCookie {
   httpOnly?: boolean;
   secure?: boolean;
   sameSite?: "Strict" | "Lax" | "None";
+  /** Of one that a page keeps for where it is embedded. Without this it would take the place of that page's own. */
+  partitionKey?: z.infer<typeof PartitionKey>;
 }
+
+const PartitionKey = openRecord({ topLevelSite: z.string(), hasCrossSiteAncestor: z.boolean() });
 
 export interface StoredCookies {
   cookies: BrowserCookie[];
@@ -72,6 +77,7 @@ export function normalizeBackendCookie(record: LooseRecord): BrowserCookie | nul
   const httpOnly = [record.httpOnly, record.http_only].find((flag) => typeof flag === "boolean");
   const givenSameSite = firstText(record, "sameSite", "same_site")?.toLowerCase();
   const sameSite = (["Strict", "Lax", "None"] as const).find((known) => known.toLowerCase() === givenSameSite);
+  const { data: partitionKey } = PartitionKey.safeParse(record.partitionKey);
   return {
     name,
     value,
@@ -80,6 +86,7 @@ export function normalizeBackendCookie(record: LooseRecord): BrowserCookie | nul
     ...(httpOnly !== undefined && { httpOnly }),
     ...(typeof record.secure === "boolean" && { secure: record.secure }),
     ...(sameSite && { sameSite }),
+    ...(partitionKey && { partitionKey }),
   };
 }
 

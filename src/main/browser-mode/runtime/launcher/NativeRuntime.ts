@@ -79,6 +79,7 @@ export class NativeRuntime {
       onSnapshot,
       readCookies: async () => (await this.connection.getBrowser()).getCookies(),
       isEnding: () => this.wasAskedToClose || this.isLastPageGone,
+      isLastPageGone: () => this.isLastPageGone,
       log: this.parts.log,
     });
     void this.cookieSnapshots.capture();
@@ -124,7 +125,6 @@ export class NativeRuntime {
       onTargetDestroyed: (targetId) => this.hooks.forgetPage(targetId),
       onLastPageClosing: () => {
         this.isLastPageGone = true;
-        return this.cookieSnapshots?.capture();
       },
       onLastBrowserWindowClosed: () => {
         this.closeCause = "last_window_closed";
@@ -144,8 +144,9 @@ export class NativeRuntime {
     const hasCdpConnection = !this.connection.browser.isDisconnected();
     log("log", "[browser-lifecycle] native close requested", { hasCdpConnection });
     try {
-      this.connection.stopMonitor();
+      // The person may be closing its window just now, of which the monitor tells.
       await raceWithTimeout(async () => this.cookieSnapshots?.capture(), LAST_SNAPSHOT_MS);
+      this.connection.stopMonitor();
       this.stopCookieSnapshots();
       void this.requestClose();
       const forcedTermination = !(await process.waitForExit(GRACEFUL_EXIT_MS));

@@ -1,4 +1,4 @@
-import { resolveDownloadDir, resolveManagedPluginsDir, resolveStoreProfileDir } from "../profile/browserFolders.ts";
+import { claimDownloadDir, resolveManagedPluginsDir, resolveStoreProfileDir } from "../profile/browserFolders.ts";
 import { resolveManagedExtensionDirs } from "../profile/resolveManagedExtensionDirs.ts";
 import { type Cookie, cookieSyncDomainOf } from "./cookies/cookieDomain.ts";
 import { restoreStoreCookies } from "./cookies/restoreStoreCookies.ts";
@@ -76,7 +76,7 @@ async function planStore(launch: NativeStoreLaunchOptions, attempt: LaunchAttemp
   return {
     runtimeKey: storeId,
     profileDir,
-    downloadDir: resolveDownloadDir(userDataDir, { companyName, companyId, storeName, storeId }),
+    downloadDir: claimDownloadDir(userDataDir, { companyName, companyId, storeName, storeId }),
     flags: storeLaunchFlags(profileDir, launch, extensionDirs),
     startUrl: BOOTSTRAP_PAGE_URL,
     isBehind: launch.isBehind,

@@ -115,6 +115,29 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await expect.poll(processes).toEqual([]);
 }, 180_000);
 
+test("who closes a store's last tab or its window stays signed in there, also while we close it ourselves", async () => {
+  const { launcher, openStore, display } = await setUp({ onScreen: true });
+  const closeWindow = () => display?.run("wmctrl", "-c", "Chromium");
+  const ofBrowser = ["search", "--onlyvisible", "--name", "Chromium"];
+  for (const close of [
+    () => display?.run("xdotool", ...ofBrowser, "windowactivate", "--sync", "key", "ctrl+w"),
+    closeWindow,
+    async () => {
+      closeWindow();
+      await sleep(5);
+      await launcher.closeStore("s1");
+    },
+  ]) {
+    const store = await openStore("s1");
+    await store.visit(`${SHOP}/sign-in`);
+    await store.evaluate(`document.cookie = "lasting=1; max-age=9999"`);
+    await expect.poll(() => store.onSnapshot.mock.lastCall?.[0]).toHaveLength(2);
+    await close();
+    await expect.poll(() => store.onClosed.mock.calls).toHaveLength(1);
+    expect(launcher.takeCookiesBeforeClose("s1")).toHaveLength(2);
+  }
+}, 90_000);
+
 test("who types in one store loses no letter while the agent clicks and opens tabs in another, and opens a third", async () => {
   const { launcher, openStore, display, options } = await setUp({ onScreen: true });
   const [worked, person] = [await openStore("s1"), await openStore("s2")];

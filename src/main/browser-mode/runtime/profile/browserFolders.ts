@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 export interface DownloadOwner {
@@ -13,6 +13,9 @@ export interface ApplicationFolders {
   appDir: string;
   resourcesPath: string;
 }
+
+/** In a store's download folder. It holds the store's id. */
+export const DOWNLOAD_OWNER_FILE = ".korvane-store";
 
 /** Nothing else reaches a profile's path, so it can't lead into another's. */
 export function isProfileId(id: string): boolean {
@@ -48,6 +51,26 @@ export function resolveDownloadDir(userDataDir: string, owner: DownloadOwner): s
   const companyFolder = sanitizePathSegment(owner.companyName, owner.companyId);
   const storeFolder = sanitizePathSegment(owner.storeName, owner.storeId);
   return join(userDataDir, "browser-mode", "downloads", companyFolder, storeFolder);
+}
+
+/**
+ * The store's alone. Of two that the same folder is named for, the one that comes second gets another, which also bears
+ * its id.
+ */
+export function claimDownloadDir(userDataDir: string, owner: DownloadOwner): string {
+  const named = resolveDownloadDir(userDataDir, owner);
+  const withId = `${named} (${owner.storeId})`;
+  const mark = join(named, DOWNLOAD_OWNER_FILE);
+  if (existsSync(withId)) return withId;
+  try {
+    const holder = existsSync(mark) && readFileSync(mark, "utf8");
+    if (holder) return holder === owner.storeId ? named : withId;
+    mkdirSync(named, { recursive: true });
+    writeFileSync(mark, owner.storeId);
+  } catch {
+    // A full disk or a file that is locked mustn't keep the store from opening.
+  }
+  return named;
 }
 
 /** The folder of our browser extension. A development build prefers the extension's own fresh build. */

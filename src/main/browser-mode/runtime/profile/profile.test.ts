@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
 import { readJsonFile } from "@korvane/files";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../app/temporaryFolder.fixture.ts";
-import { resolveDownloadDir } from "./browserFolders.ts";
+import { claimDownloadDir, resolveDownloadDir } from "./browserFolders.ts";
 import { ensureProfilePreferences, patchBookmarkBar } from "./profilePreferences.ts";
 import { resolveManagedExtensionDirs } from "./resolveManagedExtensionDirs.ts";
 
@@ -80,4 +80,20 @@ test.each([
 ])("the company %j with the id %j downloads below %j", (companyName, companyId, folder) => {
   const downloadDir = resolveDownloadDir("/data", { companyName, companyId, storeId: "s1" });
   expect(downloadDir).toBe(`/data/browser-mode/downloads/${folder}/s1`);
+});
+
+test("stores of the same name have download folders of their own, and each keeps the one it has", () => {
+  const home = temporaryFolder();
+  const company = join(home, "browser-mode/downloads/Acme");
+  mkdirSync(join(company, "Main_ shop"), { recursive: true });
+  const claim = (storeId: string, storeName: string) => {
+    const folder = claimDownloadDir(home, { companyName: "Acme", companyId: "c1", storeName, storeId });
+    mkdirSync(folder, { recursive: true });
+    return relative(company, folder);
+  };
+  const launches = () => [claim("s1", "Main: shop"), claim("s2", "Main* shop"), claim("s3", "Other")];
+  const folders = ["Main_ shop", "Main_ shop (s2)", "Other"];
+  expect(launches()).toEqual(folders);
+  rmSync(join(company, "Main_ shop"), { recursive: true });
+  expect(launches().reverse()).toEqual(folders.reverse());
 });

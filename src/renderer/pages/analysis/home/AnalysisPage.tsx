@@ -6,6 +6,7 @@ import { useLastingState } from "../../../shell/state/lastingState.tsx";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui-kit/navigation/Tabs.tsx";
+import { fromHere } from "../../../workbench/open/fromHere.ts";
 import { BatchInstallDialog } from "../install/BatchInstallDialog.tsx";
 import { BatchInstallProgressCard } from "../install/BatchInstallProgressCard.tsx";
 import { TemplateGroupChooserDialog } from "../install/TemplateGroupChooserDialog.tsx";
@@ -41,11 +42,12 @@ interface ImportStep {
 /** The home of the analysis boards. At most one dialog is open, the next step of what the user is about to bring in. */
 export function AnalysisPage() {
   const { t } = useTranslation("analysis");
-  const { job, isStarting } = useTemplateInstalls();
+  const { job } = useTemplateInstalls();
   const nodes = useDashboardTree().data?.tree.nodes ?? [];
   const [tab, setTab] = useState("overview");
   const [step, setStep] = useLastingState<Step | undefined>("analysis-step", undefined);
-  const [isImporting, setImporting] = useState(false);
+  /** The open dialog's board. It stays so until the dialog is gone: a further press would make another one. */
+  const [isMaking, setMaking] = useState(false);
   const close = () => setStep(undefined);
   /** For work that may end when the user has gone on to something else. */
   const finish = (done: Step) => setStep((current) => (current === done ? undefined : current));
@@ -62,7 +64,8 @@ export function AnalysisPage() {
   }
 
   async function importBoard(pending: ImportStep, name: string, parentNodeId: string | null) {
-    setImporting(true);
+    const getOptions = fromHere();
+    setMaking(true);
     try {
       if (parentNodeId === null) throw new Error("A link import requires one target group");
       const made = await dashboardInstallClient.installDashboard({ ...pending.board, name, parentNodeId });
@@ -70,12 +73,12 @@ export function AnalysisPage() {
       const source = { import_source_type: "share_link", import_mode: "new" } as const;
       trackTelemetryEvent("dashboard_imported", { dashboard_id: made.nodeId, ...source });
       void rereadQueries(analysisQueryKeys.tree);
-      openAnalysisBoard(made);
+      openAnalysisBoard(made, getOptions());
       finish(pending);
     } catch (error) {
       showInstallFailure(error);
     } finally {
-      setImporting(false);
+      setMaking(false);
     }
   }
 
@@ -90,10 +93,12 @@ export function AnalysisPage() {
         return (
           <TemplateGroupChooserDialog
             defaultName={template.templateName}
-            isInstalling={isStarting}
+            isInstalling={isMaking}
             onConfirm={async (name, target) => {
+              setMaking(true);
               await startTemplatesInstall({ templates: [template], name, target, source });
               finish(step);
+              setMaking(false);
             }}
             onClose={close}
           />
@@ -121,7 +126,7 @@ export function AnalysisPage() {
         return (
           <TemplateGroupChooserDialog
             defaultName={step.defaultName}
-            isInstalling={isImporting}
+            isInstalling={isMaking}
             onConfirm={(name, target) => importBoard(step, name, target)}
             onClose={close}
           />

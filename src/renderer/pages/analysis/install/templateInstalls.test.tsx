@@ -3,7 +3,8 @@ import { expect, test, vi } from "vitest";
 import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../../shell/scriptedPage.fixture.tsx";
 import { useAppStateStore } from "../../../shell/state/useAppStateStore.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { useWorkspaceTabsStore } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
+import { makeTabInput } from "../../../workbench/tabs/model/tabsState.fixture.ts";
+import { workspaceTabs } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { appStoreClient } from "../../appstore/service/appStoreClient.ts";
 import { isBatchInstalling, startTemplatesInstall, useTemplateInstalls } from "./templateInstalls.ts";
 
@@ -72,13 +73,26 @@ test("each template goes to its own group, and one message names those that fail
   expect(useTemplateInstalls.getState().job).toBeNull();
 });
 
-test("a single board opens in a tab that bears its own name, not the template's", async () => {
+test("a single board opens in a tab that bears its own name, and behind the page to which somebody has gone on", async () => {
   const { status } = prepare();
+  const { openTab, activateTab } = workspaceTabs();
+  openTab(makeTabInput("Inbox"));
+  const inFront = () => workspaceTabs().activeTabId;
+  const elsewhere = inFront();
+  openTab(makeTabInput("Analysis"));
   const [item] = ended("j1").items;
   status.mockResolvedValue({ ...ended("j1"), total: 1, succeeded: 1, failed: 0, items: [item] });
-  await startTemplatesInstall({ templates: [template("a")], name: "Mine", target: null });
+  const install = () => startTemplatesInstall({ templates: [template("a")], name: "Mine", target: null });
+  await install();
+  activateTab(String(elsewhere));
   await pass(1000);
-  expect(useWorkspaceTabsStore.getState().tabs.map(({ title }) => title)).toEqual(["Mine"]);
+  expect([workspaceTabs().tabs.map(({ title }) => title), inFront()]).toEqual([
+    ["Inbox", "Analysis", "Mine"],
+    elsewhere,
+  ]);
+  await install();
+  await pass(1000);
+  expect(inFront()).toBe(workspaceTabs().tabs[2]?.id);
 });
 
 test("a late answer neither takes the place of a newer job nor lets its own go unheard", async () => {

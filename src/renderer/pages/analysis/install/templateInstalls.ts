@@ -8,6 +8,8 @@ import { getSessionScope } from "../../../shell/state/sessionScope.ts";
 import { getAppState } from "../../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { fromHere } from "../../../workbench/open/fromHere.ts";
+import type { OpenTabOptions } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { appStoreClient } from "../../appstore/service/appStoreClient.ts";
 import { analysisQueryKeys } from "../service/analysisQueries.ts";
 import { openAnalysisBoard } from "../service/openAnalysisBoard.ts";
@@ -51,6 +53,7 @@ export function dismissBatchInstall(): void {
 /** Settles when the install has begun, or couldn't. Never rejects: the user is told. */
 export async function startTemplatesInstall(install: TemplateInstall): Promise<void> {
   const scope = getSessionScope();
+  const getOptions = fromHere();
   useTemplateInstalls.setState({ isStarting: true });
   try {
     await requireAccess(install.templates);
@@ -59,7 +62,7 @@ export async function startTemplatesInstall(install: TemplateInstall): Promise<v
     const job = { jobId, total, state: "queued", completed: 0, succeeded: 0, failed: 0, items: [] };
     useTemplateInstalls.setState({ job });
     toast.success(translate("analysis:installationStarted"));
-    void follow(job, install);
+    void follow(job, install, getOptions);
   } catch (error) {
     if (isSameContext(scope, getSessionScope())) showInstallFailure(error);
   } finally {
@@ -87,7 +90,11 @@ function itemsOf({ templates, name, target }: TemplateInstall) {
 }
 
 /** Asks for one job until it ends. Each has its own loop, so that no answer can be taken for another job's. */
-async function follow(started: BatchInstallStatus, install: TemplateInstall): Promise<void> {
+async function follow(
+  started: BatchInstallStatus,
+  install: TemplateInstall,
+  getOptions: ReturnType<typeof fromHere>,
+): Promise<void> {
   const scope = getSessionScope();
   const { jobId } = started;
   const show = (job: BatchInstallStatus | null) =>
@@ -103,7 +110,7 @@ async function follow(started: BatchInstallStatus, install: TemplateInstall): Pr
       if (!isSameContext(scope, getSessionScope())) return show(null);
       show(status);
       if (status.state !== "completed") continue;
-      complete(status, install);
+      complete(status, install, getOptions());
       setTimeout(() => show(null), SHOWN_AFTER_END_MS);
       return;
     } catch (error) {
@@ -119,7 +126,7 @@ async function follow(started: BatchInstallStatus, install: TemplateInstall): Pr
 
 const codeOf = (error: unknown): unknown => Object(error).code;
 
-function complete(status: BatchInstallStatus, install: TemplateInstall) {
+function complete(status: BatchInstallStatus, install: TemplateInstall, options: OpenTabOptions) {
   const { templates, source = "template_center", onCompleted } = install;
   const nameOf = (code: string) => templates.find(({ templateCode }) => templateCode === code)?.templateName;
   for (const { templateCode: template_id, state, nodeId: dashboard_id } of status.items) {
@@ -131,7 +138,7 @@ function complete(status: BatchInstallStatus, install: TemplateInstall) {
   const [first] = status.items;
   if (status.total === 1 && first?.state === "succeeded" && first.nodeId) {
     const name = install.name || translate("analysis:installedBoard");
-    openAnalysisBoard({ nodeId: first.nodeId, url: first.url ?? "", name });
+    openAnalysisBoard({ nodeId: first.nodeId, url: first.url ?? "", name }, options);
   }
   onCompleted?.(status);
 }

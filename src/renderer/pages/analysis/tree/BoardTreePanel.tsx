@@ -3,6 +3,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
+import type { OpenTabOptions } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { BoardTreeGroupInput, BoardTreeRow } from "./BoardTreeRow.tsx";
 import { useBoardTreeDrag } from "./useBoardTreeDrag.ts";
 import { useBoardTreeEditing } from "./useBoardTreeEditing.tsx";
@@ -10,7 +11,7 @@ import { useBoardTreeEditing } from "./useBoardTreeEditing.tsx";
 interface BoardTreePanelProps {
   nodes: BoardTreeNode[];
   selectedNodeId: string | null;
-  onNodeOpen(node: BoardTreeNode): void;
+  onNodeOpen(node: BoardTreeNode, options?: OpenTabOptions): void;
 }
 
 /** The company's boards, to be opened and put in order. It scrolls in its parent. */

@@ -1,5 +1,7 @@
 import type { BoardTreeDeleteMode, BoardTreeNode } from "@korvane/protocol";
 import { type ReactNode, useState } from "react";
+import { fromHere } from "../../../workbench/open/fromHere.ts";
+import type { OpenTabOptions } from "../../../workbench/tabs/useWorkspaceTabsStore.ts";
 import { closeBoardTabs } from "../service/boardTabs.ts";
 import { findTreeNode, whatGoesWith } from "../service/boardTree.ts";
 import { useCreateAnalysisNode, useDeleteBoardTreeNode, useRenameBoardTreeNode } from "../service/boardTreeChanges.ts";
@@ -16,7 +18,7 @@ export interface BoardTreeEditing {
 }
 
 interface TreeEditingListeners {
-  onCreated(node: BoardTreeNode): void;
+  onCreated(node: BoardTreeNode, options: OpenTabOptions): void;
   /** Their tabs are closed already. */
   onDeleted(gone: ReturnType<typeof whatGoesWith>): void;
 }
@@ -34,10 +36,11 @@ export function useBoardTreeEditing(
 
   async function finishNewGroup(name: string | null) {
     if (name && newGroupParentId !== undefined) {
+      const getOptions = fromHere();
       // The user has been told of a failure.
       const snapshot = await creation.mutateAsync({ parentNodeId: newGroupParentId, name }).catch(() => null);
       const created = findTreeNode(snapshot?.tree.nodes ?? [], snapshot?.affectedNode?.nodeId ?? null);
-      if (created) onCreated(created.node);
+      if (created) onCreated(created.node, getOptions());
     }
     setNewGroupParentId(undefined);
   }

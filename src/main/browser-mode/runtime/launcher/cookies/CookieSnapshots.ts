@@ -9,6 +9,8 @@ export interface CookieSnapshotsParts {
   readCookies(): Promise<Cookie[]>;
   /** Whether the browser has been asked to close, or has lost its last page. */
   isEnding(): boolean;
+  /** With its last window a browser drops the cookies that end with it, such as most sign-ins. */
+  isLastPageGone(): boolean;
   onSnapshot(cookies: Cookie[]): void;
   log: RuntimeLog;
 }
@@ -52,9 +54,9 @@ export class CookieSnapshots {
   }
 
   private accept(jar: Cookie[]): void {
-    const { domain, isEnding, onSnapshot, log } = this.parts;
+    const { domain, isEnding, isLastPageGone, onSnapshot, log } = this.parts;
     // A browser that is shutting down reports an empty jar.
-    if (this.isStopped || (jar.length === 0 && isEnding())) return;
+    if (this.isStopped || isLastPageGone() || (jar.length === 0 && isEnding())) return;
     const snapshot = filterCookiesForDomain(jar, domain);
     const cookieCount = snapshot.length;
     if (cookieCount > 0 && cookieCount !== this.lastCount) {

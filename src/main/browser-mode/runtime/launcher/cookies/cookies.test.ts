@@ -23,7 +23,14 @@ function startSnapshots() {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const readCookies = vi.fn(async (): Promise<Cookie[]> => [OURS]);
-  const parts = { domain: "shop.test", readCookies, isEnding: vi.fn(() => false), onSnapshot: vi.fn(), log: vi.fn() };
+  const parts = {
+    domain: "shop.test",
+    readCookies,
+    isEnding: vi.fn(() => false),
+    isLastPageGone: () => false,
+    onSnapshot: vi.fn(),
+    log: vi.fn(),
+  };
   return { ...parts, snapshots: new CookieSnapshots(parts) };
 }
 
