@@ -2,6 +2,7 @@ import type { ChatRequestMessage, WaitingRequest } from "@korvane/protocol";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { ChatRefusal, modelRefusal } from "../chat/ChatRefusal.ts";
+import { editedPlanOf } from "../turn/planReviews.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { bindingsOf, markRunning, openSession, openTurn, type TurnOrder } from "./openTurn.ts";
 import { resumeFailedTurn } from "./resumeFailedTurn.ts";
@@ -75,6 +76,9 @@ function admitMessage(
     Object.assign(message, userMessageOf({ ...request, clientMessageId: `msg_${services.surroundings.newId()}` }));
   }
   if (due) message.metadata = { ...message.metadata, due };
+  // An unattended run isn't to take it for its own task.
+  const edited_plan = known && !order.taskId && undecidedPlanOf(services, known);
+  if (edited_plan) message.metadata = { ...message.metadata, edited_plan };
   const session = known
     ? store.sessions.update(known.id, bindingsOf(request, known))
     : openSession(services, message, {
@@ -83,6 +87,12 @@ function admitMessage(
       });
   const mode = request.requestedMode === "plan" ? "plan" : services.model.modeFor?.(request.input ?? "");
   return { turn: openTurn(services, session.id, { ...order, mode }, message) };
+}
+
+/** Whoever closes the question about a plan that they have edited, and then writes "Do it", means the plan that they see. */
+function undecidedPlanOf({ store }: TurnServices, { id, planReview }: Session): string | undefined {
+  const isLatest = store.turns.latestOf(id)?.mode === "plan" && planReview?.state !== "approved";
+  return isLatest ? editedPlanOf(store, id) : undefined;
 }
 
 /**

@@ -87,21 +87,24 @@ test("a question about a plan that fails, and is asked again, leaves the plan to
   expect(await review()).toMatchObject(waiting);
 });
 
-test("a later request goes on with the plan as the user has left it", async () => {
-  const model = modelCalling();
-  let known = "";
-  model.respond = async function* ({ messages, mode }) {
-    known = JSON.stringify(historyOf(messages, () => undefined));
-    yield answer(mode === "plan" ? plan("Delete the old listings") : "Half of it is done. Shall I go on?");
-  };
-  const { window } = await signedInAgent({ model });
-  const { sessionId } = await window.run("Prepare", { requestedMode: "plan" });
-  const { planReview } = (await window.snapshot(sessionId)).detail;
-  writeFileSync(planReview?.document?.filePath ?? "", "Keep all listings");
-  const approval = buildPlanReviewRequest(sessionId, planReview?.interaction.id ?? "", { action: "approve" });
-  await window.query({ type: "chat-plan-review-resolve", ...approval }, "chat-plan-review-resolve-result");
-  await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toBe("completed");
-  await window.run("Yes", { sessionId });
-  expect(known).toMatch(/Delete the old listings.*Keep all listings.*Yes/);
-  expect(known).not.toContain("to be carried out");
-});
+test.each(["approve", "dismiss"] as const)(
+  "after %s, a later request goes on with the plan as the user has left it",
+  async (action) => {
+    const model = modelCalling();
+    let known = "";
+    model.respond = async function* ({ messages, mode }) {
+      known = JSON.stringify(historyOf(messages, () => undefined));
+      yield answer(mode === "plan" ? plan("Delete the old listings") : "Half of it is done. Shall I go on?");
+    };
+    const { window } = await signedInAgent({ model });
+    const { sessionId } = await window.run("Prepare", { requestedMode: "plan" });
+    const { planReview } = (await window.snapshot(sessionId)).detail;
+    writeFileSync(planReview?.document?.filePath ?? "", "Keep all listings");
+    const decision = buildPlanReviewRequest(sessionId, planReview?.interaction.id ?? "", { action });
+    await window.query({ type: "chat-plan-review-resolve", ...decision }, "chat-plan-review-resolve-result");
+    await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toBe("completed");
+    await window.run("Yes", { sessionId });
+    expect(known).toMatch(/Delete the old listings.*Keep all listings/);
+    expect(known).not.toContain("to be carried out");
+  },
+);

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import { type ChatMessage, type PlanReview, parseProposedPlan } from "@korvane/protocol";
 import { textOf } from "../../ground/model/messageText.ts";
+import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Run } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
 
@@ -37,12 +38,18 @@ export function reviewAfterTurn(run: Run, hasCompleted: boolean): PlanReview | u
  * unless this turn was given it to revise.
  */
 function keepEditedPlan(run: Run, filePath: string): void {
-  const markdown = existsSync(filePath) ? readFileSync(filePath, "utf8").trim() : "";
-  if (markdown === run.turn.plan?.trim()) return;
-  if (run.store.messages.ofSession(run.turn.sessionId).some((message) => textOf(message).includes(markdown))) return;
+  const markdown = editedPlanOf(run.store, run.turn.sessionId);
+  if (!markdown || markdown === run.turn.plan?.trim()) return;
   const keptPath = join(dirname(filePath), `plan-${run.turn.id.slice(0, 8)}.md`);
   copyFileSync(filePath, keptPath);
   recordArtifacts(run, [keptPath]);
+}
+
+/** The session's plan where it says something else than the agent did. */
+export function editedPlanOf({ folder, messages }: CompanyStore, sessionId: string): string | undefined {
+  const filePath = folder.planOf(sessionId);
+  const markdown = existsSync(filePath) ? readFileSync(filePath, "utf8").trim() : "";
+  return messages.ofSession(sessionId).some((message) => textOf(message).includes(markdown)) ? undefined : markdown;
 }
 
 /** The turn's last plan, whatever it said or did after that. */
