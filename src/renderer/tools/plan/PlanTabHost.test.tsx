@@ -105,11 +105,12 @@ test("the subscription lasts as long as the plan may be edited", async () => {
   expect(tab.transport.sendUnsubscribe).toHaveBeenCalledOnce();
 });
 
-test("another message's review makes it read-only, and its own editable again", async () => {
+test("another message's review makes it read-only, which it says, and its own editable again", async () => {
   const tab = openTab();
   await field();
   tab.announce({ ...review, sourceMessageId: "other" });
   expect(screen.queryByRole("textbox")).toBeNull();
+  expect(screen.getByRole("status")).toHaveTextContent("This plan has been replaced by a newer one.");
   expect(screen.getByRole("article")).toHaveTextContent("Step # one");
   tab.announce(review);
   expect(await field()).toHaveTextContent("Step # one");

@@ -28,7 +28,7 @@ export function PlanTabHost(payload: WorkspacePageProps<"plan">) {
   const { t } = useTranslation("chat");
   const planText = useTexts(planTabTexts);
   const draft = usePlanDraft(payload);
-  const { text, isEditable, document, hasSaveFailed } = useStore(draft.store);
+  const { text, isEditable, hasNewer, document, hasSaveFailed } = useStore(draft.store);
 
   function saveOnBlur(edited: string) {
     console.info("[PlanTabHost] plan editor blurred", { sessionId: payload.sessionId, characterCount: edited.length });
@@ -74,7 +74,7 @@ export function PlanTabHost(payload: WorkspacePageProps<"plan">) {
         <ListChecksIcon aria-hidden size={18} className="shrink-0 text-primary" />
         <h1 className="flex-1 truncate font-semibold text-sm">{title}</h1>
         <Badge role="status" variant={isEditable ? "success" : "neutral"}>
-          {t(isEditable ? "planCard.editable" : "planCard.readonly")}
+          {hasNewer ? planText("replaced") : t(isEditable ? "planCard.editable" : "planCard.readonly")}
         </Badge>
       </header>
       {body()}

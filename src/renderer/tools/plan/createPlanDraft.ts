@@ -4,6 +4,8 @@ import type { PlanDocumentClient, PlanReference } from "../../chat/planDocumentC
 export interface PlanDraftState {
   text: string;
   isEditable: boolean;
+  /** It isn't the plan that the user is asked about now. */
+  hasNewer: boolean;
   /** Once the document has been read, a later read that fails changes nothing. */
   document: "unread" | "unreadable" | "read" | "replaced";
   hasSaveFailed: boolean;
@@ -15,7 +17,12 @@ export function createPlanDraft(
   plan: PlanReference,
   opened: Pick<PlanDraftState, "text" | "isEditable">,
 ) {
-  const store = createStore<PlanDraftState>(() => ({ ...opened, document: "unread", hasSaveFailed: false }));
+  const store = createStore<PlanDraftState>(() => ({
+    ...opened,
+    hasNewer: false,
+    document: "unread",
+    hasSaveFailed: false,
+  }));
   const { getState, setState } = store;
   const { sessionId } = plan;
   let savedText: string | undefined = opened.text;
@@ -23,7 +30,7 @@ export function createPlanDraft(
 
   return {
     store,
-    setEditable: (isEditable: boolean) => setState({ isEditable }),
+    setEditable: (isEditable: boolean, hasNewer = false) => setState({ isEditable, hasNewer }),
     edit: (text: string) => setState({ text }),
 
     async read(): Promise<void> {

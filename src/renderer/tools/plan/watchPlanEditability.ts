@@ -6,7 +6,7 @@ import { acquireSessionSubscription } from "../../chat/runtime/transport/session
 export type PlanTransport = Pick<ChatTransport, "onChatEvent" | "getSnapshot" | "sendSubscribe" | "sendUnsubscribe">;
 
 export interface PlanWatcher {
-  setEditable(isEditable: boolean): void;
+  setEditable(isEditable: boolean, hasNewer: boolean): void;
   /** The session's document holds a newer plan by now. */
   showReplaced(): void;
 }
@@ -34,7 +34,7 @@ export function watchPlanEditability(
   function follow(review: PlanReview | null | undefined) {
     const isEditable = isEditablePlanReview(review, sourceMessageId);
     if (!isEditable) unsubscribe();
-    setEditable(isEditable);
+    setEditable(isEditable, isReplaced(plan, review));
   }
 
   const stopListening = transport.onChatEvent((envelope) => {
