@@ -64,9 +64,12 @@ function proposalIn(messages: ChatMessage[]) {
   return proposals.at(-1);
 }
 
-/** The user's next message ends the wait for a decision. A question about the plan that is asked again only halts it. */
+/**
+ * The user's next message ends the wait for a decision. A question about the plan that is asked again only halts it, and so
+ * does a scheduled run.
+ */
 export function reviewDuring({ turn }: Run, review: PlanReview): PlanReview {
-  return turn.mode === "plan" && turn.plan !== null
+  return (turn.mode === "plan" && turn.plan !== null) || turn.taskId !== null
     ? closedReview(review, "revising", "consumed")
     : closedReview(review, "superseded", "superseded");
 }

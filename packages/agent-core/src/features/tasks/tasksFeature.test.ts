@@ -518,6 +518,18 @@ test("runs share the bound session, queue behind the user's own turn, and leave 
   });
 });
 
+test("a plan still awaits its decision after a scheduled run in its session", async () => {
+  const { window, create, runNow, expectRuns } = await agentWithTasks();
+  const { id } = await create("hello", { cron: null, sessionPolicy: "reuse_bound_session" });
+  const sessionId = (await runNow(id)).sessionId ?? "";
+  await expectRuns(id, { status: "success" });
+  await window.run("plan", { sessionId, requestedMode: "plan" });
+  await runNow(id);
+  await expectRuns(id, { status: "success", sessionId }, { status: "success" });
+  const { planReview } = (await window.snapshot(sessionId)).detail;
+  expect(planReview).toMatchObject({ state: "awaiting_decision", document: { writable: true } });
+});
+
 test("a run that is queued behind a waiting session starts in another when that one is archived", async () => {
   const { window, create, runNow, expectRuns } = await agentWithTasks();
   const { id } = await create("hello", { cron: null, sessionPolicy: "reuse_bound_session" });
