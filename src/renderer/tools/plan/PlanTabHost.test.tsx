@@ -110,7 +110,7 @@ test("another message's review makes it read-only, which it says, and its own ed
   await field();
   tab.announce({ ...review, sourceMessageId: "other" });
   expect(screen.queryByRole("textbox")).toBeNull();
-  expect(screen.getByRole("status")).toHaveTextContent("This plan has been replaced by a newer one.");
+  expect(screen.getByRole("status")).toHaveTextContent("Replaced");
   expect(screen.getByRole("article")).toHaveTextContent("Step # one");
   tab.announce(review);
   expect(await field()).toHaveTextContent("Step # one");

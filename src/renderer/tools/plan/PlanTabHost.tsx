@@ -74,7 +74,7 @@ export function PlanTabHost(payload: WorkspacePageProps<"plan">) {
         <ListChecksIcon aria-hidden size={18} className="shrink-0 text-primary" />
         <h1 className="flex-1 truncate font-semibold text-sm">{title}</h1>
         <Badge role="status" variant={isEditable ? "success" : "neutral"}>
-          {hasNewer ? planText("replaced") : t(isEditable ? "planCard.editable" : "planCard.readonly")}
+          {hasNewer ? planText("replacedBadge") : t(isEditable ? "planCard.editable" : "planCard.readonly")}
         </Badge>
       </header>
       {body()}

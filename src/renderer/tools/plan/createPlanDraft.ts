@@ -54,7 +54,7 @@ export function createPlanDraft(
     /** What the document holds belongs to a newer plan. This one is left as its message has it. */
     showReplaced(): void {
       latestRead++;
-      setState({ text: opened.text, isEditable: false, document: "replaced", hasSaveFailed: false });
+      setState({ text: opened.text, isEditable: false, hasNewer: true, document: "replaced", hasSaveFailed: false });
     },
 
     async save(): Promise<void> {
