@@ -91,8 +91,12 @@ function admitMessage(
 
 /** Whoever closes the question about a plan that they have edited, and then writes "Do it", means the plan that they see. */
 function undecidedPlanOf({ store }: TurnServices, { id, planReview }: Session): string | undefined {
-  const isLatest = store.turns.latestOf(id)?.mode === "plan" && planReview?.state !== "approved";
-  return isLatest ? editedPlanOf(store, id) : undefined;
+  const latest = store.turns.lastOf(id).findLast(({ taskId }) => taskId === null);
+  if (latest?.mode !== "plan" || planReview?.state === "approved") return undefined;
+  const plan = editedPlanOf(store, id);
+  // Once told, it may have been carried out.
+  const isKnown = store.messages.ofSession(id).some(({ metadata }) => metadata?.edited_plan === plan);
+  return isKnown ? undefined : plan;
 }
 
 /**

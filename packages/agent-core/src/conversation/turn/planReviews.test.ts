@@ -108,3 +108,21 @@ test.each(["approve", "dismiss"] as const)(
     expect(known).not.toContain("to be carried out");
   },
 );
+
+test("an edited plan goes along once, and not again after the next question in plan mode", async () => {
+  const model = modelCalling();
+  const answers = [plan("Delete the old listings")];
+  let known = "";
+  model.respond = async function* ({ messages }) {
+    known = JSON.stringify(historyOf(messages, () => undefined));
+    yield answer(answers.shift() ?? "Done");
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("Prepare", { requestedMode: "plan" });
+  const { planReview } = (await window.snapshot(sessionId)).detail;
+  writeFileSync(planReview?.document?.filePath ?? "", "Keep all listings");
+  await window.run("Do it", { sessionId });
+  await window.run("How many are there?", { sessionId, requestedMode: "plan" });
+  await window.run("Thanks", { sessionId });
+  expect(known.split("Keep all listings")).toHaveLength(2);
+});

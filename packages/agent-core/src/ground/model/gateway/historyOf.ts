@@ -113,7 +113,8 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
   // Later, the user may have stopped it and want something else.
   const plan = isRunning ? "The approved plan, to be carried out as it stands" : "The approved plan";
   if (metadata?.approved_plan) lines.push(`[${plan}]\n${metadata.approved_plan}`);
-  if (metadata?.edited_plan) lines.push(`[Your plan, as the user has edited it]\n${metadata.edited_plan}`);
+  if (metadata?.edited_plan)
+    lines.push(`[In case this is about your plan: the user has edited it]\n${metadata.edited_plan}`);
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt).slice(0, 16)}]`);
   // A scheduled run may come days late, and the next one will count from its own time.
