@@ -105,6 +105,16 @@ test("the subscription lasts as long as the plan may be edited", async () => {
   expect(tab.transport.sendUnsubscribe).toHaveBeenCalledOnce();
 });
 
+test("what was typed as a scheduled run began is saved once the plan may be edited again", async () => {
+  const tab = openTab();
+  await tab.answerSnapshot(review);
+  await typeAtStart("New ");
+  tab.announce(makePlanReview({ state: "revising" }));
+  expect([tab.written(), tab.transport.sendUnsubscribe.mock.calls]).toEqual([[], []]);
+  tab.announce(review);
+  await expect.poll(tab.written).toEqual(["New Step \\# one\n\n* [x] done\n"]);
+});
+
 test("another message's review makes it read-only, which it says, and its own editable again", async () => {
   const tab = openTab();
   await field();
@@ -122,6 +132,7 @@ test.each([true, false])(
     const tab = openTab({ editable, proposed: "Earlier step" });
     await tab.answerSnapshot({ ...review, sourceMessageId: "newer" });
     expect(screen.getByRole("article")).toHaveTextContent("Earlier step");
+    expect(screen.getByRole("status")).toHaveTextContent("Replaced");
     await tab.reopen();
     expect(screen.getByRole("article")).toHaveTextContent("Earlier step");
     await tab.close();

@@ -18,7 +18,9 @@ export function reviewAfterTurn(run: Run, hasCompleted: boolean): PlanReview | u
     if (planReview?.state !== "revising") return undefined;
     // A question about the plan was answered, or failed. The plan still waits, as the user has edited it.
     const document = planReview.document && { ...planReview.document, writable: true };
-    return { ...planReview, state: "awaiting_decision", interaction, document };
+    // After a scheduled run it is the same question, which keeps what has been typed there.
+    const id = run.turn.taskId === null ? interaction.id : planReview.interaction.id;
+    return { ...planReview, state: "awaiting_decision", interaction: { id, state: "pending" }, document };
   }
   const filePath = run.store.folder.planOf(run.turn.sessionId);
   keepEditedPlan(run, filePath);

@@ -524,10 +524,15 @@ test("a plan still awaits its decision after a scheduled run in its session", as
   const sessionId = (await runNow(id)).sessionId ?? "";
   await expectRuns(id, { status: "success" });
   await window.run("plan", { sessionId, requestedMode: "plan" });
+  const { planReview } = (await window.snapshot(sessionId)).detail;
+  expect(planReview?.state).toBe("awaiting_decision");
   await runNow(id);
   await expectRuns(id, { status: "success", sessionId }, { status: "success" });
-  const { planReview } = (await window.snapshot(sessionId)).detail;
-  expect(planReview).toMatchObject({ state: "awaiting_decision", document: { writable: true } });
+  expect((await window.snapshot(sessionId)).detail.planReview).toEqual(planReview);
+  await writeFile(planReview?.document?.filePath ?? "", "Keep all listings");
+  await window.run("hello", { sessionId });
+  const { messages } = await window.snapshot(sessionId);
+  expect(messages.findLast(({ role }) => role === "user")?.metadata?.edited_plan).toBe("Keep all listings");
 });
 
 test("a run that is queued behind a waiting session starts in another when that one is archived", async () => {
