@@ -1,8 +1,10 @@
 import type { ChatMessage } from "@korvane/protocol";
 import { startOf, textOf } from "../../ground/model/messageText.ts";
+import { ModelError, type ModelInput } from "../../ground/model/TurnModel.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { modelInputOf, readableOf, rememberedOf } from "./modelInput.ts";
 import type { Run } from "./Run.ts";
+import { waitToAskAgain } from "./waitToAskAgain.ts";
 
 /** Shares of what the model can read at once, without its instructions and tools. */
 const FULL = 0.75;
@@ -18,7 +20,7 @@ const SUMMARY_LENGTH = 12_000;
  * without a word. As many of the latest turns as fit stay whole. `isRefused`: the service has found the request too long.
  */
 export async function makeRoom(run: Run, isRefused = false): Promise<void> {
-  const { services, store, turn, transcript, signal } = run;
+  const { services, store, turn, transcript } = run;
   const { model, surroundings } = services;
   const { turns, summary: earlierSummary } = rememberedOf(run);
   const [first = turn] = store.turns.logicalTurnOf(turn);
@@ -59,11 +61,19 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   const compaction = transcript.beginCompaction(`compaction_${surroundings.newId()}`, triggerReason);
   let summary = earlierSummary;
   let isWhole = true;
-  for (const portion of await portionsOf(leaving, shareOfEarlier)) {
-    const messages = readableOf(run, portion);
-    const written = (await model.summarize({ ...input, summary, messages }, signal)).trim();
-    isWhole &&= written !== "";
-    summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);
+  try {
+    for (const portion of await portionsOf(leaving, shareOfEarlier)) {
+      const messages = readableOf(run, portion);
+      const written = (await summaryOf(run, { ...input, summary, messages })).trim();
+      isWhole &&= written !== "";
+      summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);
+    }
+  } catch (error) {
+    if (!(error instanceof ModelError)) throw error;
+    // The service is away. What it can't sum up now it can later, and until then all turns stay.
+    transcript.endCompaction(compaction, "failed");
+    if (isRefused) throw error;
+    return;
   }
   const lastLeaving = leaving.at(-1)?.at(-1);
   // Words that the model didn't choose are worse than the turns, so they only do where those can't all stay.
@@ -73,6 +83,17 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
     if (!isRefused) run.keepCompaction();
   }
   transcript.endCompaction(compaction, isUsed || triggerReason === "overflow" ? "succeeded" : "failed");
+}
+
+async function summaryOf(run: Run, input: ModelInput): Promise<string> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await run.services.model.summarize(input, run.signal);
+    } catch (error) {
+      if (!(error instanceof ModelError)) throw error;
+      await waitToAskAgain(run, error, attempt);
+    }
+  }
 }
 
 /** What the user sees as one turn stays together. */

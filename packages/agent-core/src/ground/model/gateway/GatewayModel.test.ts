@@ -129,7 +129,12 @@ test.each([
   if (how.includes("stops")) await window.control("session", "stop", { id: sessionId });
   await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toMatch(/failed|interrupted/);
   for (const request of ["Go on", "Thanks"]) await window.run(request, { sessionId });
-  expect(asked.at(-1)?.messages.slice(2).map(({ content }) => content)).toEqual([
+  expect(
+    asked
+      .at(-1)
+      ?.messages.slice(2)
+      .map(({ content }) => content),
+  ).toEqual([
     half,
     expect.stringMatching(new RegExp(`^Go on\\n.${told}`)),
     "3. Green shoe",
