@@ -52,7 +52,12 @@ export class ServedContext {
     const model =
       surroundings.model ??
       standIns?.createModel(pause) ??
-      new GatewayModel(new GatewayLine(settings.ai, cloud), { autoModel: settings.ai.model, life, now });
+      new GatewayModel(new GatewayLine(settings.ai, cloud), {
+        autoModel: settings.ai.model,
+        life,
+        now,
+        lightCopy: (asked) => main.pictures.lightCopy(asked),
+      });
     const ground: ContextServices = {
       context,
       runtimeInstanceId: this.runtimeInstanceId,
