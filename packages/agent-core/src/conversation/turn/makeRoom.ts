@@ -1,9 +1,10 @@
-import type { ChatMessage } from "@korvane/protocol";
+import { type ChatMessage, openRecord, WaitingAnswer, WaitingCard, z } from "@korvane/protocol";
 import { startOf, textOf } from "../../ground/model/messageText.ts";
 import { ModelError, type ModelInput } from "../../ground/model/TurnModel.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { modelInputOf, readableOf, rememberedOf } from "./modelInput.ts";
 import type { Run } from "./Run.ts";
+import { resultsOf } from "./resultsOf.ts";
 import { waitToAskAgain } from "./waitToAskAgain.ts";
 
 /** Shares of what the model can read at once, without its instructions and tools. */
@@ -14,6 +15,8 @@ const LEAST_ROOM = 0.1;
 /** A turn in a long session costs no more than one in a short session. */
 const MOST_TURNS = 100;
 const SUMMARY_LENGTH = 12_000;
+
+const Answered = openRecord({ cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) });
 
 /**
  * Has the model sum up the session's older turns before its window is full, since some services then drop the beginning
@@ -125,10 +128,22 @@ async function portionsOf(exchanges: Turn[][], shareOf: (exchange: Turn[]) => Pr
 
 /** For when the model gives no summary: the user's words come first. */
 function plainSummaryOf(summary: string | null, messages: ChatMessage[]): string {
-  const lines = messages.map(
-    (message) => `${message.role}: ${startOf(textOf(message), message.role === "user" ? 500 : 200)}`,
-  );
+  const lines = messages.flatMap((message) => [
+    `${message.role}: ${startOf(textOf(message), message.role === "user" ? 500 : 200)}`,
+    ...answersIn(message),
+  ]);
   const joined = (kept: string[]) => [summary ?? "", ...kept].join("\n").trim();
   const whole = joined(lines);
   return whole.length > SUMMARY_LENGTH ? joined(lines.filter((line) => line.startsWith("user:"))) : whole;
+}
+
+function answersIn(message: ChatMessage): string[] {
+  return resultsOf({ messages: [message] }, "request_user_waiting", Answered).flatMap(({ cards, answers }) =>
+    answers.map(({ cardId, selectedOptionIds, freeText }) => {
+      const card = cards.find(({ id }) => id === cardId);
+      const chosen = card?.options?.filter(({ id }) => selectedOptionIds?.includes(id)) ?? [];
+      const said = [...chosen.map(({ label }) => label), freeText ?? ""].filter(Boolean).join(", ");
+      return `user: ${startOf(card?.title ?? "", 200)} ${startOf(said, 500)}`;
+    }),
+  );
 }

@@ -311,6 +311,7 @@ test.each<[how: string, failures: number, fail: (reply: Reply) => void]>([
       reply.response.end();
     },
   ],
+  ["is refused for a word", 1, (reply) => reply.refuse(400, { error: { code: "data_inspection_failed" } })],
   ["is busy until the turn has failed", 6, (reply) => reply.refuse(429)],
 ])("what the user chose on a card outlives the summary that %s", async (_how, failures, fail) => {
   const options = ["Northwind", "Contoso"].map((label, place) => {
