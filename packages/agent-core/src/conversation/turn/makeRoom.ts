@@ -73,10 +73,9 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
     }
   } catch (error) {
     if (!(error instanceof ModelError)) throw error;
-    // The service is away. What it can't sum up now it can later, and until then all turns stay.
-    transcript.endCompaction(compaction, "failed");
-    if (isRefused) throw error;
-    return;
+    // What the service can't sum up now it may later, as long as all turns fit.
+    if (!isRefused) return transcript.endCompaction(compaction, "failed");
+    summary = plainSummaryOf(earlierSummary, readableOf(run, leaving.flat())).slice(0, SUMMARY_LENGTH);
   }
   const lastLeaving = leaving.at(-1)?.at(-1);
   // Words that the model didn't choose are worse than the turns, so they only do where those can't all stay.

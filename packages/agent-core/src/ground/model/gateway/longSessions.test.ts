@@ -312,7 +312,8 @@ test.each<[how: string, failures: number, fail: (reply: Reply) => void]>([
     },
   ],
   ["is refused for a word", 1, (reply) => reply.refuse(400, { error: { code: "data_inspection_failed" } })],
-  ["is busy until the turn has failed", 6, (reply) => reply.refuse(429)],
+  ["is busy for longer than a person waits", 6, (reply) => reply.refuse(429)],
+  ["never comes", Number.POSITIVE_INFINITY, (reply) => reply.refuse(500)],
 ])("what the user chose on a card outlives the summary that %s", async (_how, failures, fail) => {
   const options = ["Northwind", "Contoso"].map((label, place) => {
     return { id: `${place + 1}`, label, description: "It delivers within a week. ".repeat(14) };
@@ -335,8 +336,8 @@ test.each<[how: string, failures: number, fail: (reply: Reply) => void]>([
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
   const asked = await window.run("Order shoes");
   const { sessionId } = await window.answer(asked, [{ cardId: "q", selectedOptionIds: ["2"] }]);
-  while (summarized.length <= failures) await window.run("And now?", { sessionId });
-  expect(known).toContain("From Contoso");
+  for (let turn = 2; turn <= 9; turn++) await window.run(`Question ${turn}`, { sessionId });
+  expect(known).toMatch(/From (whom\? )?Contoso.*Question 9/);
 });
 
 test("in a small window, forty steps in Chinese leave room for the newest page and for what the user has agreed to", async () => {
