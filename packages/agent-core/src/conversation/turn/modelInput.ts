@@ -56,11 +56,11 @@ function attachedIn({ services: { store }, turn }: Run): string[] {
 export function readableOf(run: Run, turns: Turn[]): ChatMessage[] {
   const messages = groupBy(run.messagesOf(turns), ({ turnId }) => turnId ?? "");
   const [first] = turns;
-  const before = first ? run.services.store.turns.lastOf(first.sessionId, 1, first.position) : [];
+  const [before] = first ? run.services.store.turns.lastOf(first.sessionId, 1, first.position) : [];
   return turns.flatMap(({ id, endRefusedBy }, place) => {
     const own = messages[id] ?? [];
     const isRefused = endRefusedBy === run.turn.modelRef || run.leftOutOnTrial.includes(id);
-    const previous_status = [...before, ...turns][place + before.length - 1]?.status;
+    const previous_status = (turns[place - 1] ?? before)?.status;
     return (isRefused ? withoutEnd(own) : own).map((message) =>
       message.role === "user" ? { ...message, metadata: { ...message.metadata, previous_status } } : message,
     );
