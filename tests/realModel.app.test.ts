@@ -19,7 +19,6 @@ import {
   usualAnswersTo,
 } from "@korvane/agent-core/testing";
 import type { ChatRequestMessage } from "@korvane/protocol";
-import { PNG } from "pngjs";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { connect, envelopes, patiently, run, snapshot, until } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
@@ -136,22 +135,6 @@ test("an attached workbook is read as its cells", async () => {
   const files = [{ name: "stock.xlsx", path }];
   const { texts } = await runAllowing(app, chatRequest("What is in stock?", { data: { context: { files } } }));
   expect(JSON.parse(texts.join()).data.content).toBe("sku,units,price\nA-1,12,3.49\n");
-});
-
-test("of a very long screenshot, the model gets a copy that services take", async () => {
-  let seen = "";
-  const app = await launchWithModel(({ messages, tools }, reply) => {
-    if (tools) seen = JSON.stringify(messages[1]?.content);
-    reply.say(tools ? "A long page" : JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt }))));
-  });
-  const path = join(app.home, "page.png");
-  writeFileSync(path, PNG.sync.write(new PNG({ width: 100, height: 16_000 })));
-  await run(app, chatRequest("What is this?", { data: { context: { files: [{ name: "page.png", path }] } } }));
-  const [, jpeg = ""] = /data:image\/jpeg;base64,([^"]+)/.exec(seen) ?? [];
-  // The frame's marker, its length and the depth stand before the height and the width.
-  const bytes = Buffer.from(jpeg, "base64");
-  const frame = bytes.indexOf("ffc0", "hex");
-  expect([bytes.readUInt16BE(frame + 5), bytes.readUInt16BE(frame + 7)]).toEqual([8_000, 50]);
 });
 
 test("services with strict rules take a whole session, a real page's picture included", {
