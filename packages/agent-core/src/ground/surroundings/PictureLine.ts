@@ -12,7 +12,6 @@ type Asked = Omit<LightCopyRequest["payload"], "requestId">;
 export class PictureLine {
   readonly #kept = new Map<string, Promise<string | null>>();
   readonly #questions;
-  #latest: Promise<string | null> = Promise.resolve(null);
 
   constructor(post: (message: unknown) => void, newId: Surroundings["newId"]) {
     this.#questions = createRequestTracker<Asked, LightCopyRequest, string | null>({
@@ -34,7 +33,7 @@ export class PictureLine {
   /** A JPEG in base64, or null when none can be made now. */
   async lightCopy(asked: Asked): Promise<string | null> {
     const key = `${(await stat(asked.path)).mtimeMs} ${asked.path}`;
-    const copy = this.#kept.get(key) ?? this.#ask(asked);
+    const copy = this.#kept.get(key) ?? this.#questions.request(asked).catch(() => null);
     this.#kept.delete(key);
     this.#kept.set(key, copy);
     const [oldest = ""] = this.#kept.keys();
@@ -43,12 +42,6 @@ export class PictureLine {
     // A window may be there the next time.
     if (!jpeg) this.#kept.delete(key);
     return jpeg;
-  }
-
-  /** One after the other: a photo's pixels take a hundred megabytes. */
-  #ask(asked: Asked): Promise<string | null> {
-    this.#latest = this.#latest.then(() => this.#questions.request(asked)).catch(() => null);
-    return this.#latest;
   }
 
   receive(message: unknown): boolean {
