@@ -80,7 +80,6 @@ export * from "./process/AgentTransportError.ts";
 export * from "./process/graphStudioMessages.ts";
 export * from "./process/mcpOAuthMessages.ts";
 export * from "./process/mcpOAuthRedirect.ts";
-export * from "./process/pictureMessages.ts";
 export * from "./process/processMessages.ts";
 export * from "./process/supervisorEvents.ts";
 export * from "./process/supervisorRequests.ts";

@@ -100,7 +100,7 @@ export function createShell(config: ShellConfig): Shell {
     dialogs: desktop.dialogs,
     notifications: desktop.notifications,
     desktop: { openExternal, openPath, showItemInFolder, copyImage: (path) => windows.copyImage(path) },
-    images: { ...createImages(programs), lightCopy: (...asked) => windows.lightCopy(...asked) },
+    images: createImages(programs),
     screen: unknownScreen,
     power: desktop.power,
     secureStorage: desktop.secureStorage,

@@ -26,7 +26,6 @@ import { AgentPulse } from "./process/AgentPulse.ts";
 import { AgentReadyHandshake, type AgentStart } from "./process/AgentReadyHandshake.ts";
 import { AgentSupervisor, type AgentSupervisorState } from "./process/AgentSupervisor.ts";
 import { reportAgentLifecycle } from "./process/reportAgentLifecycle.ts";
-import { answerLightCopies } from "./requests/answerLightCopies.ts";
 import {
   handleAgentSupervisorRequest,
   type MainSupervisorIpcSurface,
@@ -86,7 +85,6 @@ export class AgentHost {
     this.supervisor = supervisor;
     this.client = new SupervisorClient(supervisor, { log, reporter });
     this.subscriptions.push(handleAgentSupervisorRequest(supervisor, options.mainSupervisorIpcSurface, log));
-    this.subscriptions.push(answerLightCopies(supervisor, shell));
     this.readiness = new ContextReadiness({
       ...surroundings,
       client: this.client,

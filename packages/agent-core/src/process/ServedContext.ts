@@ -52,12 +52,7 @@ export class ServedContext {
     const model =
       surroundings.model ??
       standIns?.createModel(pause) ??
-      new GatewayModel(new GatewayLine(settings.ai, cloud), {
-        autoModel: settings.ai.model,
-        life,
-        now,
-        lightCopy: (asked) => main.pictures.lightCopy(asked),
-      });
+      new GatewayModel(new GatewayLine(settings.ai, cloud), { autoModel: settings.ai.model, life, now });
     const ground: ContextServices = {
       context,
       runtimeInstanceId: this.runtimeInstanceId,

@@ -6,7 +6,6 @@ import {
   checked,
   type EnsureFreshSessionInput,
   HttpListenerMessage,
-  LightCopyRequest,
   McpOAuthOpenMessage,
   oneOf,
   ReadyMessage,
@@ -28,7 +27,6 @@ const FromAgent = oneOf([
   BrowserBridgeConnect,
   ReadyMessage,
   HttpListenerMessage,
-  LightCopyRequest,
   McpOAuthOpenMessage,
   SupervisorEventMessage,
   SupervisorPluginEventMessage,
@@ -48,8 +46,6 @@ export class AgentDriver {
   readonly messages = new Mailbox<z.infer<typeof FromAgent>>();
   /** Answers the agent's question for a fresh token. */
   giveToken: (params: EnsureFreshSessionInput | undefined) => string | null = () => null;
-  /** Draws the copy of a picture that is too large for a model, as no window does by itself here. */
-  lightCopy: (path: string) => string | null = () => null;
   /** Gets the main process's end of each port to the browser tools. Without it the agent is refused one. */
   serveBrowser: ((port: Port) => void) | undefined;
 
@@ -61,11 +57,6 @@ export class AgentDriver {
       const message = checked(FromAgent, data);
       this.messages.add(message);
       if ("type" in message && message.type === "browser-mode:bridge:connect") this.#answerBrowserConnect();
-      if ("event" in message && message.event === "picture.light-copy") {
-        const { requestId, path } = message.payload;
-        const payload = { requestId, jpegBase64: this.lightCopy(path) };
-        line.postMessage({ event: "picture.light-copy-result", payload });
-      }
       if (!("event" in message) || message.event !== "supervisor.request") return;
       const { payload } = message;
       const accessToken = payload.action === "ensureFreshSession" ? this.giveToken(payload.params) : null;

@@ -4,8 +4,6 @@ export interface Images {
   fromBitmap(bgra: Uint8Array, width: number, height: number): ShellImage;
   /** A still of a video or picture that fits the size; rejects when none can be made. */
   thumbnail(path: string, maxWidth: number, maxHeight: number): Promise<ShellImage>;
-  /** A JPEG copy in base64 that keeps within both limits. Null when no window is there to read the picture, or none can. */
-  lightCopy(path: string, longestSide: number, mostBytes: number): Promise<string | null>;
 }
 
 export interface ShellImage {

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -15,9 +14,6 @@ import { ChromiumProcess } from "./ChromiumProcess.ts";
 import { findChromium } from "./findChromium.ts";
 import { type PageFile, PageFiles } from "./requests/PageFiles.ts";
 import { ChromiumWindow } from "./window/ChromiumWindow.ts";
-
-/** In bytes. */
-const PICTURE_PIECE = 256 * 1024;
 
 export interface ChromiumWindowsOptions {
   config: ShellConfig;
@@ -99,17 +95,6 @@ export class ChromiumWindows implements Windows {
     const bytes = await readFile(path).catch(() => undefined);
     const bridge = this.lastUsed()?.bridge;
     return Boolean(bytes && (await bridge?.call("copyImage", bytes.toString("base64"))));
-  }
-
-  async lightCopy(path: string, longestSide: number, mostBytes: number): Promise<string | null> {
-    const bytes = await readFile(path).catch(() => Buffer.alloc(0));
-    const bridge = this.lastUsed()?.bridge;
-    const id = randomUUID();
-    // At once, a photo would keep the window and us for seconds.
-    for (let start = 0; start < bytes.length; start += PICTURE_PIECE) {
-      await bridge?.call("takePicture", id, bytes.toString("base64", start, start + PICTURE_PIECE));
-    }
-    return (await bridge?.call("lightCopy", id, longestSide, mostBytes)) ?? null;
   }
 
   /** Ends the browser, which is then no loss to report. */

@@ -7,7 +7,7 @@ import type { Programs } from "./Programs.ts";
 const THUMBNAIL_TIMEOUT_MS = 20_000;
 
 /** Reads PNG files itself and leaves thumbnails of anything else to ffmpeg. */
-export function createImages(programs: Programs): Omit<Images, "lightCopy"> {
+export function createImages(programs: Programs): Images {
   return {
     fromFile(path) {
       try {

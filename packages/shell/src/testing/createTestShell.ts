@@ -63,7 +63,7 @@ export function createTestShell(options: TestShellOptions = {}): TestShell {
     windows,
     channels,
     processes,
-    images: { ...images, lightCopy: async () => null },
+    images,
     trays: desktop.trays,
     dialogs: desktop.dialogs,
     notifications: desktop.notifications,

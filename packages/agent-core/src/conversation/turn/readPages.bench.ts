@@ -24,12 +24,7 @@ export default async function measure() {
   await once(site.listen(0, "127.0.0.1"), "listening");
   const { port } = site.address() as AddressInfo;
   const line = new PlayedLine();
-  const model = new GatewayModel(line, {
-    autoModel: undefined,
-    life: AbortSignal.any([]),
-    now: Date.now,
-    lightCopy: async () => null,
-  });
+  const model = new GatewayModel(line, { autoModel: undefined, life: AbortSignal.any([]), now: Date.now });
   const agent = createTestAgent({ home, model });
   try {
     const window = await agent.signIn();

@@ -18,7 +18,6 @@ import {
 } from "@korvane/protocol/telemetry";
 import { AuthorizationLine } from "./AuthorizationLine.ts";
 import type { ParentLine, ParentMessage } from "./keepEarlyMessages.ts";
-import { PictureLine } from "./PictureLine.ts";
 import type { Surroundings } from "./Surroundings.ts";
 
 const ANSWER_LIMIT_MS = 30_000;
@@ -26,7 +25,6 @@ const ANSWER_LIMIT_MS = 30_000;
 /** What the agent tells and asks the main process of its own accord. */
 export class MainLine {
   readonly authorizations = new AuthorizationLine((message) => this.post(message));
-  readonly pictures: PictureLine;
   readonly #listeners = new Set<(message: ParentMessage) => void>();
   readonly #sessionQuestions: RequestTracker<EnsureFreshSessionInput, string | null, undefined>;
 
@@ -34,7 +32,6 @@ export class MainLine {
     private readonly parent: ParentLine,
     private readonly surroundings: Pick<Surroundings, "newId" | "reportDefect">,
   ) {
-    this.pictures = new PictureLine((message) => this.post(message), surroundings.newId);
     this.#sessionQuestions = createRequestTracker({
       generateId: surroundings.newId,
       buildEnvelope: (requestId, params) =>
@@ -88,14 +85,11 @@ export class MainLine {
   }
 
   receive(message: ParentMessage): void {
-    const lines = [this.authorizations, this.pictures];
-    if (this.#sessionQuestions.handleMessage(message.data) || lines.some((line) => line.receive(message.data))) return;
+    if (this.#sessionQuestions.handleMessage(message.data) || this.authorizations.receive(message.data)) return;
     for (const listener of [...this.#listeners]) listener(message);
   }
 
   close(): void {
-    const reason = new Error("The agent is ending");
-    this.#sessionQuestions.rejectAll(reason);
-    this.pictures.close(reason);
+    this.#sessionQuestions.rejectAll(new Error("The agent is ending"));
   }
 }

@@ -12,7 +12,6 @@ import {
 import { copyImage } from "./copyImage.page.ts";
 import { guardPage } from "./guardPage.page.ts";
 import { Inbox } from "./Inbox.page.ts";
-import { lightCopy, takePicture } from "./lightCopy.page.ts";
 import { joinPieces, LINE_END, sendInPieces } from "./pieces.ts";
 import { WIRE_GIVEN, WIRE_WANTED, WorldWire } from "./WorldWire.page.ts";
 
@@ -35,8 +34,6 @@ export default function startBridgeWorld(
     receive: joinPieces((text) => inbox.add(text.split(LINE_END))),
     nextFrame,
     copyImage,
-    takePicture,
-    lightCopy,
     pressCloseKey: (modifiers) =>
       (document.activeElement ?? document).dispatchEvent(
         new KeyboardEvent("keydown", { ...modifiers, key: "w", code: "KeyW", bubbles: true, cancelable: true }),

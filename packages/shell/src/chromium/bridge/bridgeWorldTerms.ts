@@ -26,8 +26,6 @@ export interface Entrance {
   receive(piece: string): void;
   nextFrame(): Promise<void>;
   copyImage(base64: string): Promise<boolean>;
-  takePicture(id: string, piece: string): void;
-  lightCopy(id: string, longestSide: number, mostBytes: number): Promise<string | null>;
   /** As if it was pressed in the page. True when the page has left it alone. */
   pressCloseKey(key: CloseKey): boolean;
   passOnWish(wish: PreviewWish): void;

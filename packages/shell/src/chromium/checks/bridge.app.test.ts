@@ -122,8 +122,6 @@ describe.each(SCREENS)("the bridge, %s", (screen) => {
     await page.drop("input", [file]);
     expect(await app.inMain(({ shell }, path) => shell.desktop.copyImage(path), file)).toBe(false);
     expect(await app.inMain(({ shell }, path) => shell.desktop.copyImage(path), picture)).toBe(true);
-    const copyOf = (path: string) => app.inMain(({ shell }, it) => shell.images.lightCopy(it, 2, 10_000), path);
-    expect([await copyOf(file), `${await copyOf(picture)}`.slice(0, 4)]).toEqual([null, "/9j/"]);
     await page.click("textarea");
     await page.press("Control+v");
     await expect.poll(() => page.evaluate(() => window.seen)).toEqual([[file, folder], [file], [""]]);

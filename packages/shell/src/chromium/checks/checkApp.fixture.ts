@@ -16,8 +16,7 @@ export interface CheckApp extends LaunchedApp {
   events(): Promise<string[]>;
 }
 
-const POLICY = `default-src 'self' blob: preview:; script-src 'self' 'unsafe-inline';
-  worker-src 'self' blob:; style-src 'unsafe-inline';
+const POLICY = `default-src 'self' blob: preview:; script-src 'self' 'unsafe-inline'; style-src 'unsafe-inline';
   connect-src preview: http://127.0.0.1:* ws://127.0.0.1:*; frame-src 'self' preview: http://127.0.0.1:*`;
 
 const PAGES = {

@@ -45,7 +45,7 @@ async function agentAsking(
   server.list = (response) => response.end(JSON.stringify({ data: ids.map((id) => ({ id })) }));
   const { agent, window } = await signedInAgent({ isScripted: false, ai: { address: server.address, ...ai } });
   agent.giveToken = () => "token";
-  return { agent, asked, window };
+  return { asked, window };
 }
 
 const shownBy = (window: TestWindow) => answerIn(liveThread(window.envelopes), window.envelopes.at(-1)?.turnId ?? "");
@@ -66,12 +66,7 @@ test.each(SCENARIO_WORDS.filter((word) => word !== "slow"))("%s gives the same e
     }
   });
   const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
-  const gateway = new GatewayModel(line, {
-    autoModel: "small",
-    life: AbortSignal.any([]),
-    now: Date.now,
-    lightCopy: async () => null,
-  });
+  const gateway = new GatewayModel(line, { autoModel: "small", life: AbortSignal.any([]), now: Date.now });
   const overWire: TurnModel = new ScriptedModel(async () => {});
   overWire.respond = (input, signal) => {
     const personalization = { ...input.personalization, instructions: `#${inputs.push(input) - 1}#` };
@@ -640,27 +635,12 @@ test("this turn's picture goes as one, and as a note to a model that refuses it"
   expect(shownBy(window)).toBe("I can't see it.");
 });
 
-test("of a picture that services refuse, the model gets a light copy or hears why it can't see it", async () => {
-  const home = freshHome();
-  const screenshot = Buffer.alloc(24, "\x89PNG", "latin1");
-  screenshot.writeUInt32BE(8_001, 20);
-  const photo = Buffer.alloc(5_000_001, "\xff\xd8\xff", "latin1");
-  const files = Object.entries({ "long.png": screenshot, "one.jpg": photo, "other.jpg": photo }).map(
-    ([name, content]) => {
-      writeFileSync(join(home, name), content);
-      return { name, path: join(home, name) };
-    },
-  );
-  const { agent, window, asked } = await agentAsking([(reply) => reply.say("A shoe.")]);
-  agent.lightCopy = (path) => (path.endsWith("other.jpg") ? null : btoa(path.slice(-8)));
-  await window.run("What is this?", { data: { context: { files } } });
-  const [words, ...images] = Object(asked[0]?.messages[1]?.content);
-  expect(words.text).toMatch(/can't see the picture ".*other.jpg", as it is too large. Make a smaller copy/);
-  expect(images).toEqual(
-    ["long.png", "/one.jpg"].map((end) => {
-      return { type: "image_url", image_url: { url: `data:image/jpeg;base64,${btoa(end)}` } };
-    }),
-  );
+test("of a picture that is too large to be shown, the model is told why it can't see it", async () => {
+  const path = join(freshHome(), "camera.jpg");
+  writeFileSync(path, Buffer.alloc(5 * 1024 * 1024 + 1, "\xff\xd8\xff", "latin1"));
+  const { window, asked } = await agentAsking([(reply) => reply.say("It is too large.")]);
+  await window.run("What is this?", { data: { context: { files: [{ name: "camera.jpg", path }] } } });
+  expect(asked[0]?.messages[1]?.content).toContain("more than 5 MB. Make a smaller copy");
 });
 
 test("of pictures that are refused together some are shown, and the others when they are looked at", async () => {
@@ -734,12 +714,7 @@ test.each([
     reply.say(/JSON/.test(`${messages[0]?.content}`) ? followUps : title),
   );
   const line = new GatewayLine({ address: server.address, key: "key" }, NO_CLOUD);
-  const model = new GatewayModel(line, {
-    autoModel: undefined,
-    life: AbortSignal.any([]),
-    now: Date.now,
-    lightCopy: async () => null,
-  });
+  const model = new GatewayModel(line, { autoModel: undefined, life: AbortSignal.any([]), now: Date.now });
   const input = Object({ messages: [], modelRef: "auto", locale: "en", personalization: { language: "auto" } });
   const signal = AbortSignal.any([]);
   expect([await model.title(input, signal), (await model.followUps(input, signal)).length]).toEqual([

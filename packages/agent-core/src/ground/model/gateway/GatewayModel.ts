@@ -22,7 +22,7 @@ import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, requestNotesOf, systemPromptOf } from "./systemPrompt.ts";
-import { type LightCopy, sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
+import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
 import { wireToolsOf } from "./wireTools.ts";
 
 /** Less than a page waits for its list. */
@@ -50,7 +50,6 @@ export interface GatewayModelOptions {
   autoModel: string | undefined;
   life: AbortSignal;
   now(): number;
-  lightCopy: LightCopy;
 }
 
 /** A language model behind the AI gateway: GET /models, and streamed POST /chat/completions. */
@@ -165,11 +164,7 @@ export class GatewayModel implements TurnModel {
 
     for (;;) {
       const { system, messages, options, sent, size } = this.#draft(input, model);
-      const request = {
-        model,
-        messages: [system, ...(await withPictures(messages, sent.pictures, this.options.lightCopy))],
-        ...options,
-      };
+      const request = { model, messages: [system, ...(await withPictures(messages, sent.pictures))], ...options };
       // How many tokens a picture takes, only the service knows.
       const noteCount = (tokens: number) => sent.pictures.length === 0 && window.noteCount(input, size, tokens);
       let hasBegun = false;

@@ -5,19 +5,13 @@ import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
 
 const MOST_PICTURES = 10;
-/** What usual services take. In base64, a picture grows by a third. */
-const LIMITS = { longestSide: 8_000, mostBytes: 3_750_000 };
-/** A window draws the copy, and has to hold the picture. Where none is open, some services take a little more. */
-const LARGEST_BYTES = { copied: 25_000_000, sent: 5_000_000 };
-const TOO_LARGE = ", as it is too large. Make a smaller copy and read that";
+const LARGEST_BYTES = 5 * 1024 * 1024;
+const TOO_LARGE = ", as it has more than 5 MB. Make a smaller copy and read that";
 /** How a file of each type begins. Pictures from the web often have another one's name, and services refuse such. */
 const TYPES = { png: /^\x89PNG/, jpeg: /^\xff\xd8\xff/, gif: /^GIF8/, webp: /^RIFF.{4}WEBP/s };
 
 /** Its maker gives it for calls that another model has made. */
 const FOREIGN_SIGNATURE = { google: { thought_signature: "skip_thought_signature_validator" } };
-
-/** Gives a JPEG in base64, or null. */
-export type LightCopy = (asked: { path: string } & typeof LIMITS) => Promise<string | null>;
 
 const THOUGHT_FIELDS = ["reasoning_content", "reasoning", "reasoning_details"];
 
@@ -52,9 +46,9 @@ export function sizeOf(messages: WireMessage[], ...others: unknown[]): RequestSi
   return { messages: sizes, bytes: sum(sizes) + bytesOf(others), thoughts: sum(thoughts.map(bytesOf)) };
 }
 
-export function withPictures(messages: WireMessage[], shown: string[], lightCopy: LightCopy): Promise<object[]> {
-  const urlOf = async (path: string) => (shown.includes(path) ? pictureAt(path, lightCopy) : {});
-  return Promise.all(messages.map((message) => ("pictures" in message ? withOwnPictures(message, urlOf) : message)));
+export function withPictures(messages: WireMessage[], shown: string[]): Promise<object[]> {
+  const paths = new Set(shown);
+  return Promise.all(messages.map((message) => ("pictures" in message ? withOwnPictures(message, paths) : message)));
 }
 
 /** Strict services want an answer after each of the user's messages and after the last result, and never two. */
@@ -106,14 +100,11 @@ function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
 }
 
 /** The newest pictures go along, if the model takes any. Each of the others becomes a note. */
-async function withOwnPictures(
-  { content, pictures }: { content: string; pictures: string[] },
-  urlOf: (path: string) => Promise<{ url?: string; reason?: string }>,
-) {
+async function withOwnPictures({ content, pictures }: { content: string; pictures: string[] }, shown: Set<string>) {
   const lines = [content];
   const images: object[] = [];
   for (const path of pictures) {
-    const { url, reason = "" } = await urlOf(path);
+    const { url, reason = "" } = shown.has(path) ? await pictureAt(path) : {};
     if (url) images.push({ type: "image_url", image_url: { url } });
     else lines.push(`[You can't see the picture ${JSON.stringify(path)}${reason}. Say so if it matters.]`);
   }
@@ -121,22 +112,15 @@ async function withOwnPictures(
   return { role: "user", content: images.length > 0 ? [{ type: "text", text }, ...images] : text };
 }
 
-async function pictureAt(path: string, lightCopy: LightCopy): Promise<{ url?: string; reason?: string }> {
+async function pictureAt(path: string): Promise<{ url?: string; reason?: string }> {
   try {
     const stats = await stat(path);
     if (!stats.isFile()) return {};
-    if (stats.size > LARGEST_BYTES.copied) return { reason: TOO_LARGE };
+    if (stats.size > LARGEST_BYTES) return { reason: TOO_LARGE };
     const content = await readFile(path);
     const start = content.toString("latin1", 0, 12);
     const type = Object.entries(TYPES).find(([, beginning]) => beginning.test(start))?.[0];
-    if (!type) return {};
-    // Long screenshots are PNG files, which tell their size at once.
-    const longestSide = type === "png" ? Math.max(content.readUInt32BE(16), content.readUInt32BE(20)) : 0;
-    const isUsual = content.length <= LIMITS.mostBytes && longestSide <= LIMITS.longestSide;
-    const copy = isUsual ? null : await lightCopy({ path, ...LIMITS });
-    if (copy) return { url: `data:image/jpeg;base64,${copy}` };
-    if (content.length > LARGEST_BYTES.sent) return { reason: TOO_LARGE };
-    return { url: `data:image/${type};base64,${content.toString("base64")}` };
+    return type ? { url: `data:image/${type};base64,${content.toString("base64")}` } : {};
   } catch {
     // Moved or deleted since it was attached; the note says what matters.
     return {};
