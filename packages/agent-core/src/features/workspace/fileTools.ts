@@ -160,10 +160,10 @@ async function read(
   try {
     const bytes = await bytesAt(file, offset, most + 1);
     // What it is shows at the beginning: a mark of the encoding, or a workbook, whose text is longer than the file.
-    const start = offset > 0 ? await bytesAt(file, 0, USUAL_BYTES) : Buffer.alloc(0);
-    const sample = Buffer.concat([start, bytes]);
-    const encoding = encodingOf(sample);
-    const kind = kindOf(path, sample, encoding);
+    const start = await bytesAt(file, 0, USUAL_BYTES);
+    const isPlain = start.every((byte) => byte > 0 && byte < 0x80);
+    const encoding = encodingOf(isPlain ? bytes : start);
+    const kind = kindOf(path, Buffer.concat([start, bytes]), encoding);
     if (kind === "binary" && readWorkbook && /\.(xls[xmb]?|ods)$/i.test(path)) {
       const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
       const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };

@@ -293,6 +293,7 @@ test("a shop's table is read in the encoding in which its program wrote it, also
   const inGbk = `a${"\xb5\xea\xc6\xcc,\n".repeat(20_000)}`;
   writeFileSync(join(project, "gbk.csv"), inGbk, "latin1");
   writeFileSync(join(project, "wide.csv"), `\uFEFF${text}`, "utf16le");
+  writeFileSync(join(project, "unmarked.csv"), "sku,店铺\n", "utf16le");
   writeFileSync(join(project, "prices.csv"), `价格\n${"9.50\n".repeat(4_000)}£8.20`);
   const model = modelCalling(
     ["read", { path: "prices.csv", offset: 20_000 }],
@@ -300,10 +301,13 @@ test("a shop's table is read in the encoding in which its program wrote it, also
     ["read", { path: "gbk.csv", offset: 99_999, length: 100_000 }],
     ["read", { path: "wide.csv", length: 100_000 }],
     ["read", { path: "wide.csv", offset: 100_000, length: 100_000 }],
+    ["read", { path: "unmarked.csv", length: 6 }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
-  const [price, first, second, ...wide] = outputsIn(window).map(({ data }) => data);
+  const outputs = outputsIn(window).map(({ data }) => data);
+  expect(outputs.pop().content).toBe("sku");
+  const [price, first, second, ...wide] = outputs;
   expect(price.content).toMatch(/\n£8.20$/);
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
   expect(wide.map(({ content }) => content).join("") === `\uFEFF${text}`).toBe(true);
