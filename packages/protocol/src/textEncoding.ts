@@ -29,7 +29,7 @@ const UTF_16 = ["utf-16le", "utf-16be"] as const;
 /** Without a mark. Only there, a line end has a zero beside it, and nothing else is a control character. */
 function isWrittenIn(encoding: (typeof UTF_16)[number], bytes: Uint8Array): boolean {
   const text = new TextDecoder(encoding).decode(bytes.subarray(0, SAMPLE_BYTES), { stream: true });
-  return /[\r\n]/.test(text) && !/[\0-\x08\x0E-\x1F\uFFFD-\uFFFF]/.test(text);
+  return /[\r\n]/.test(text) && !/[^\P{Cc}\t\r\n]|[\uFFFD-\uFFFF]/u.test(text);
 }
 
 /** Without the byte-order mark. */

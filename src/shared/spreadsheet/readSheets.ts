@@ -5,6 +5,7 @@ import { splitCsvRows } from "../files/parseCsvText.ts";
 import { unpackZip } from "../files/unpackZip.ts";
 import { UnreadableFileError } from "../files/unreadable.ts";
 import { formatNumber, nameChineseFormats } from "./numberFormats.ts";
+import { readWebTables } from "./readWebTables.ts";
 
 /** Counted from 0, both ends included. */
 export interface SheetCellRange {
@@ -48,14 +49,14 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
   if (text?.includes("\0\0")) throw new UnreadableFileError("damaged");
   if (text !== undefined && !TABLE_START.test(text)) return [readCsv(text)];
 
+  if (text && /<t[rdh]\b/i.test(text)) return readWebPage(text);
+
   const library = await import("@e965/xlsx");
-  const { SheetNames, Sheets, Workbook, bookType } = text
+  const { SheetNames, Sheets, Workbook } = text
     ? library.read(await plainMarkup(text), { type: "string", ...OPTIONS })
     : await readWorkbook(library, bytes);
   const dates = { date1904: Workbook?.WBProps?.date1904 };
-  const format: Format = ({ t, v, w, z = "General" }) => {
-    // In a web page, "00123" is a text before it is a number.
-    if (bookType === "html" && w !== undefined) return w;
+  const format: Format = ({ t, v, z = "General" }) => {
     if (t === "e") return library.utils.format_cell({ t, v });
     const formatWith = (code: string, value: unknown) => library.SSF.format(code, value, dates);
     return typeof v === "number" ? numberText(formatWith, String(z), v) : formatWith(String(z), v);
@@ -71,27 +72,35 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
 /** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
 const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
 
-/**
- * The library deletes the white space beside any tag, also between two words, and all that follows a comment without an
- * end. So only a table's own tags stay.
- */
-const OTHER_TAGS = /<!--(?:.*?-->)?|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
-
-const BLOCK = /^<\/?(?:p|div|li|d[dt]|h[1-6])\b/i;
-
-/** Of a web page from its first table on, or of a whole workbook that is written as XML: its rows have another name. */
+/** Of a workbook that is written as XML. */
 async function plainMarkup(text: string): Promise<string> {
   const { parseFragment } = await import("parse5");
   const signOf = memoize((name: string) => {
     const [node] = parseFragment(name).childNodes;
     const sign = node && "value" in node ? node.value : name;
-    // In a workbook that is written as XML, a line end has a number to be kept.
+    // A line end has a number to be kept.
     return MARKUP_SIGNS[sign] ?? (sign === "\n" ? name : sign);
   });
-  const markup = text.replace(/&#?\w+;/g, signOf).trimStart();
-  if (!/<tr\b/i.test(markup)) return markup;
-  const tables = markup.slice(markup.search(/<table\b/i));
-  return tables.replace(OTHER_TAGS, (tag) => (BLOCK.test(tag) ? " " : ""));
+  return text.replace(/&#?\w+;/g, signOf).trimStart();
+}
+
+async function readWebPage(text: string): Promise<Sheet[]> {
+  const tables = await readWebTables(text);
+  return tables.map((cells, index) => {
+    const rows: string[][] = [];
+    for (const { row, column, text } of cells) {
+      rows[row] ??= [];
+      rows[row][column] = text;
+    }
+    const merged = cells.filter(({ rowSpan, colSpan }) => rowSpan > 1 || colSpan > 1);
+    const merges = merged.map(({ row, column, rowSpan, colSpan }) => ({
+      rowStart: row,
+      rowEnd: row + rowSpan - 1,
+      columnStart: column,
+      columnEnd: column + colSpan - 1,
+    }));
+    return sheetOfTexts(`Sheet${index + 1}`, rows, merges);
+  });
 }
 
 /** By how the file begins: as a zip archive, or as one of the older kinds. */
@@ -157,10 +166,13 @@ function textOf(cell: CellObject, format: Format): string {
 /** Every cell stays the text that it is in the file: an order number of 18 digits would lose some as a number. */
 function readCsv(text: string): Sheet {
   const [declaration, separator] = /^sep=([,;\t|])(?:\r\n?|\n)/.exec(text) ?? ["", separatorOf(text)];
-  const rows = splitCsvRows(text.slice(declaration.length), separator as ",");
+  return sheetOfTexts("Sheet1", splitCsvRows(text.slice(declaration.length), separator as ","), []);
+}
+
+function sheetOfTexts(name: string, rows: string[][], merges: SheetCellRange[]): Sheet {
   const textAt = (row: number, column: number) => rows[row]?.[column] ?? "";
-  const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", []);
-  return { name: "Sheet1", ...size, merges: [], textAt, columnsIn: (row) => rows[row]?.length ?? 0 };
+  const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", merges);
+  return { name, ...size, merges, textAt, columnsIn: (row) => rows[row]?.length ?? 0 };
 }
 
 /** The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. */

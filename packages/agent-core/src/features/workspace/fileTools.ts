@@ -44,6 +44,7 @@ import { requireProject } from "./requireProject.ts";
 /** What is read goes along with every further question of the turn. */
 const USUAL_BYTES = 16_000;
 const MOST_BYTES = 100_000;
+const WORKBOOK = /\.(xls[xmb]?|ods)$/i;
 /** Under such a name no program opens a text. */
 const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
 
@@ -164,7 +165,7 @@ async function read(
     const isPlain = start.every((byte) => byte > 0 && byte < 0x80);
     const encoding = encodingOf(isPlain ? bytes : start);
     const kind = kindOf(path, Buffer.concat([start, bytes]), encoding);
-    if (kind === "binary" && readWorkbook && /\.(xls[xmb]?|ods)$/i.test(path)) {
+    if (kind === "binary" && readWorkbook && WORKBOOK.test(path)) {
       const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
       const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };
       return {
@@ -193,6 +194,8 @@ async function bytesAt(file: FileHandle, offset: number, length: number): Promis
 function kindOf(path: string, bytes: Buffer, encoding: TextEncoding): "image" | "pdf" | "binary" | "text" {
   if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return "image";
   if (/\.pdf$/i.test(path)) return "pdf";
+  // Many shops name a web page "orders.xls". Office programs take it for a workbook, and its cells are what people see.
+  if (WORKBOOK.test(path) && /^\s*</.test(decodeAs(encoding, bytes.subarray(0, 100)))) return "binary";
   return bytes.includes(0) && !encoding.startsWith("utf-16") ? "binary" : "text";
 }
 

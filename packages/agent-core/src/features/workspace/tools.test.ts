@@ -313,13 +313,16 @@ test("a shop's table is read in the encoding in which its program wrote it, also
   expect(wide.map(({ content }) => content).join("") === `\uFEFF${text}`).toBe(true);
 });
 
-test("a workbook's cells are read on where the packed file is long over", async () => {
+test.each([
+  ["stock.xlsx", "PK\x03\x04\0"],
+  ["orders.xls", "\uFEFF\n<html>"],
+])("the cells of %s are read on where the file is long over", async (path, bytes) => {
   const project = freshHome();
-  writeFileSync(join(project, "stock.xlsx"), "PK\x03\x04\0");
+  writeFileSync(join(project, path), bytes);
   const cells = "A-1,12\n".repeat(100);
   const model = modelCalling(
-    ["read", { path: "stock.xlsx", length: 400 }],
-    ["read", { path: "stock.xlsx", offset: 400, length: 400 }],
+    ["read", { path, length: 400 }],
+    ["read", { path, offset: 400, length: 400 }],
   );
   const { window } = await signedInAgent({
     model,

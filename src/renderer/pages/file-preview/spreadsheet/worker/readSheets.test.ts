@@ -1,5 +1,6 @@
 import { buffer } from "node:stream/consumers";
 import { utils, write } from "@e965/xlsx";
+import { groupBy } from "es-toolkit";
 import { expect, test } from "vitest";
 import { ZipFile } from "yazl";
 import { unpackZip } from "#shared/files/unpackZip.ts";
@@ -92,6 +93,47 @@ test("words of a web page's cell stay apart beside its tags", async () => {
     ["Anna Smith", "12\u00A034", "Qty:\u00A012\npcs", "Shirt Red sold out"],
     ["7", "", "", ""],
   ]);
+});
+
+test.each([
+  [
+    "a table within a cell",
+    "<tr><th>Order<th>Items<th>Total<tr><td>1<td><table><tr><td>Mug<td>2<tr><td>Cup<td>4</table><td>9.50<tr><td>2<td>-<td>0",
+    [
+      ["Order", "Items", "Total"],
+      ["1", "Mug", "2", "9.50"],
+      ["Cup", "4"],
+      ["2", "-", "0"],
+    ],
+    [
+      [0, 1, 1, 2],
+      [1, 0, 2, 1],
+      [1, 3, 2, 1],
+      [3, 1, 1, 2],
+    ],
+  ],
+  [
+    "cells across rows and columns",
+    '<tr><th rowspan=2>SKU</th><th colspan="2">Stock</th></tr><tr><td title="a > b">DE</td><td>FR</td></tr>',
+    [
+      ["SKU", "Stock"],
+      ["DE", "FR"],
+    ],
+    [
+      [0, 0, 2, 1],
+      [0, 1, 1, 2],
+    ],
+  ],
+])("a web page's figures stay under their headings with %s", async (_case, rows, texts, spans) => {
+  const [sheet, ...others] = await readSheets(utf8(`<html><table>${rows}</table></html>`));
+  const cells = cellsIn(sheet, { rowStart: 0, rowEnd: 9, columnStart: 0, columnEnd: 9 });
+  const inOrder = cells.filter(({ content }) => content).sort((a, b) => a.row - b.row || a.column - b.column);
+  expect(others).toEqual([]);
+  expect(Object.values(groupBy(inOrder, ({ row }) => row)).map((row) => row.map(({ content }) => content))).toEqual(
+    texts,
+  );
+  const merged = inOrder.filter(({ rowSpan, colSpan }) => rowSpan * colSpan > 1);
+  expect(merged.map(({ row, column, rowSpan, colSpan }) => [row, column, rowSpan, colSpan])).toEqual(spans);
 });
 
 test("a workbook's cells show as formatted, and a merged area comes first, from its own corner", async () => {
