@@ -52,14 +52,22 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
   if (text && /<t[rdh]\b/i.test(text)) return readWebPage(text);
 
   const library = await import("@e965/xlsx");
-  const { SheetNames, Sheets, Workbook } = text
-    ? library.read(await plainMarkup(text), { type: "string", ...OPTIONS })
-    : await readWorkbook(library, bytes);
+  const {
+    SheetNames,
+    Sheets,
+    Workbook,
+    bookType = "",
+  } = text ? library.read(await plainMarkup(text), { type: "string", ...OPTIONS }) : await readWorkbook(library, bytes);
   const dates = { date1904: Workbook?.WBProps?.date1904 };
-  const format: Format = ({ t, v, z = "General" }) => {
-    if (t === "e") return library.utils.format_cell({ t, v });
+  // Only these say themselves what each cell shows. The library doesn't find the formats that they give whole columns.
+  const isOpenDocument = bookType.endsWith("ods");
+  const format: Format = ({ t, v, z = "General", w }) => {
+    const shown = isOpenDocument ? w : undefined;
     const formatWith = (code: string, value: unknown) => library.SSF.format(code, value, dates);
-    return typeof v === "number" ? numberText(formatWith, String(z), v) : formatWith(String(z), v);
+    // The library's format for a time without one, which can be longer than a day there.
+    const code = isOpenDocument && z === "HH:MM:SS" ? "[h]:mm:ss" : String(z);
+    if (typeof v === "number" && t !== "e") return numberText(formatWith, code, v, shown);
+    return shown ?? (t === "e" ? library.utils.format_cell({ t, v }) : formatWith(String(z), v));
   };
   return SheetNames.map((name) => {
     const sheet = Sheets[name];
@@ -110,10 +118,10 @@ function isWorkbook([first, second = 0, third = 0]: Uint8Array): boolean {
 }
 
 async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Array<ArrayBuffer>): Promise<WorkBook> {
-  // A cell's text is made when it is shown.
-  const options = { ...OPTIONS, cellText: false };
-  if (bytes[0] !== 0x50) return library.read(bytes, { type: "array", ...options });
+  // A cell's text is made when it is shown, unless the file holds it.
+  if (bytes[0] !== 0x50) return library.read(bytes, { type: "array", ...OPTIONS, cellText: false });
   const parts = await unpackZip(bytes);
+  const options = { ...OPTIONS, cellText: parts.has("content.xml") };
   const styles = parts.get("xl/styles.xml");
   if (styles)
     parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
