@@ -178,16 +178,21 @@ function readCsv(text: string): Sheet {
 }
 
 function sheetOfTexts(name: string, rows: string[][], merges: SheetCellRange[]): Sheet {
-  const textAt = (row: number, column: number) => rows[row]?.[column] ?? "";
+  // Exports write ="00123" so that office programs keep the zeros.
+  const textAt = (row: number, column: number) => rows[row]?.[column]?.replace(/^="([^"]*)"$/, "$1") ?? "";
   const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", merges);
   return { name, ...size, merges, textAt, columnsIn: (row) => rows[row]?.length ?? 0 };
 }
 
-/** The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. */
+/**
+ * The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. Payment
+ * services end their codes with a tab, so that these stay text.
+ */
 function separatorOf(text: string): string {
   const lines = text
     .slice(0, 10_000)
     .replace(/"[^"]*"?/g, "")
+    .replace(/\t+(?=,)/g, "")
     .split(/[\r\n]+/);
   const countOf = (separator: string) => lines.filter((line) => line.includes(separator)).length;
   return ["\t", ";", ",", "|"].reduce((best, it) => (countOf(it) > countOf(best) ? it : best));

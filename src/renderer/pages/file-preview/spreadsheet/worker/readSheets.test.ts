@@ -53,6 +53,15 @@ test.each([
       ["Lampe", "9,50,1"],
     ],
   ],
+  ["codes that are kept from becoming numbers", utf8('="00123","=""0045""",9\n'), [["00123", "0045", "9"]]],
+  [
+    "a tab at the end of each code",
+    utf8("订单号\t,金额\n202506021234567890\t,9\n"),
+    [
+      ["订单号\t", "金额"],
+      ["202506021234567890\t", "9"],
+    ],
+  ],
   ["a named separator", utf8("sep=|\na,b|c\n"), [["a,b", "c"]]],
   [
     "a title above its columns",
