@@ -104,6 +104,8 @@ export function exactNumber(format: Format, code: string, value: number, given?:
     const day = value % 1 ? `${SHORT_DATE} hh:mm:ss` : SHORT_DATE;
     return formatNumber(format, isDuration || value < 1 ? "[h]:mm:ss" : day, value) || String(value);
   }
+  // Of a longer one, only these digits are known. An order's number would be another one.
+  if (Number.isInteger(value) && !Number.isSafeInteger(value)) return value.toExponential(14);
   // "00123" and "$9.50" stay. Where digits or the sign are missing, the number takes the text's place, or stands beside a unit.
   const shown = formatNumber(format, code, value, given).trim();
   const exact = Number.isInteger(value) ? value : Number(value.toPrecision(15));

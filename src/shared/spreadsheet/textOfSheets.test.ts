@@ -43,6 +43,7 @@ test("numbers are exact, dates have their year, and empty rows cost one line", a
     [45_810.5, "h:mm", "2025-06-02 12:00:00"],
     [0.75, "h:mm", "18:00:00"],
     [1.5, "[h]:mm", "36:00:00"],
+    [2 ** 60, "0", "1.15292150460685e+18"],
   ];
   const sheet = utils.aoa_to_sheet([cells.map(([value]) => value)]);
   for (const [column, [, z]] of cells.entries()) Object.assign(sheet[utils.encode_cell({ r: 0, c: column })], { z });
