@@ -28,6 +28,8 @@ export interface Sheet extends SpreadsheetSheetInfo {
   textAt(row: number, column: number): string;
   /** Up to the row's last cell, which may show nothing. */
   columnsIn(row: number): number;
+  /** By a filter, say. */
+  isHidden(row: number): boolean;
 }
 
 type Format = (cell: CellObject) => string;
@@ -38,6 +40,8 @@ const OPTIONS: ParsingOptions = {
   cellHTML: false,
   // Without them, a formula that was saved without its result would be left out.
   sheetStubs: true,
+  // Without them, no row says that it is hidden.
+  cellStyles: true,
 };
 /** Of a web page, or of a workbook that is written as XML. */
 const TABLE_START = /^\s*<(?:.*?<)?(?:\w+:)?table\b/is;
@@ -154,6 +158,7 @@ function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {
       return cell && isFilled(cell) ? textOf(cell, format) : "";
     },
     columnsIn: (row) => cells[row]?.length ?? 0,
+    isHidden: (row) => sheet["!rows"]?.[row]?.hidden ?? false,
   };
 }
 
@@ -181,7 +186,7 @@ function sheetOfTexts(name: string, rows: string[][], merges: SheetCellRange[]):
   // Exports write ="00123" so that office programs keep the zeros.
   const textAt = (row: number, column: number) => rows[row]?.[column]?.replace(/^="([^"]*)"$/, "$1") ?? "";
   const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", merges);
-  return { name, ...size, merges, textAt, columnsIn: (row) => rows[row]?.length ?? 0 };
+  return { name, ...size, merges, textAt, columnsIn: (row) => rows[row]?.length ?? 0, isHidden: () => false };
 }
 
 /**

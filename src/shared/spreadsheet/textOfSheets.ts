@@ -19,10 +19,16 @@ export function textOfSheets(sheets: Sheet[], offset: number, length: number) {
 }
 
 function* linesOf(sheets: Sheet[]): Iterable<string> {
-  for (const { name, rows, columns, columnsIn, textAt } of sheets) {
+  for (const { name, rows, columns, columnsIn, textAt, isHidden } of sheets) {
     if (sheets.length > 1) yield `## ${name}`;
     let next = 0;
+    let shownFrom = 0;
     for (let row = 0; row < rows; row++) {
+      if (row >= shownFrom && isHidden(row)) {
+        shownFrom = row + 1;
+        while (shownFrom < rows && isHidden(shownFrom)) shownFrom++;
+        yield `(hidden rows: the next ${shownFrom - row})`;
+      }
       const texts = Array.from({ length: Math.min(columns, columnsIn(row)) }, (_, column) => textAt(row, column));
       const filled = texts.findLastIndex((text) => text.trim()) + 1;
       if (!filled) continue;
