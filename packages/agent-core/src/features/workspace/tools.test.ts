@@ -723,7 +723,8 @@ test.runIf(process.platform === "linux")("what a command leaves running ends wit
 });
 
 test("a page is fetched over HTTP, and nothing else is", async () => {
-  const server = createServer((_request, response) => response.end("你好"));
+  // In GBK, as the server doesn't say.
+  const server = createServer((_request, response) => response.end(Buffer.from("\xc4\xe3\xba\xc3", "latin1")));
   onTestFinished(() => server.close().closeAllConnections());
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
