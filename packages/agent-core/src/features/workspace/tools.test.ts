@@ -320,10 +320,7 @@ test.each([
   const project = freshHome();
   writeFileSync(join(project, path), bytes);
   const cells = "A-1,12\n".repeat(100);
-  const model = modelCalling(
-    ["read", { path, length: 400 }],
-    ["read", { path, offset: 400, length: 400 }],
-  );
+  const model = modelCalling(["read", { path, length: 400 }], ["read", { path, offset: 400, length: 400 }]);
   const { window } = await signedInAgent({
     model,
     async readWorkbook(_path, { offset, length }) {
