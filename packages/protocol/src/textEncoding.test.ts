@@ -20,6 +20,11 @@ test.each([
   ["Shift-JIS", Buffer.from("\x8f\xa4\x95i,\x83^\x83I\x83\x8b 1", "latin1"), "商品,タオル 1"],
   ["Big5", Buffer.from("\xadq\xb3\xe6,\xc2\xc5\xa4\xfa 1", "latin1"), "訂單,藍牙 1"],
   ["the Cyrillic code page", Buffer.from("\xd2\xee\xe2\xe0\xf0;\xd6\xe5\xed\xe0 1", "latin1"), "Товар;Цена 1"],
+  [
+    "an encoding that a page names",
+    Buffer.from("<meta charset=EUC-KR>\xbb\xf3\xc7\xb0", "latin1"),
+    "<meta charset=EUC-KR>상품",
+  ],
   ["the Western code page", Buffer.from("Stra\xdfe;Caf\xe9;9,50 \x80", "latin1"), "Straße;Café;9,50 €"],
   ["the same, with two accents side by side", Buffer.from("DESCRI\xc7\xc3O;Gr\xf6\xdfe", "latin1"), "DESCRIÇÃO;Größe"],
 ])("the text of a file in %s", (_encoding, bytes, text) => {

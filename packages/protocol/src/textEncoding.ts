@@ -1,6 +1,5 @@
-/** Of a text file, as its bytes tell. */
-export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | OlderEncoding;
-type OlderEncoding = "windows-1252" | "gb18030" | "shift_jis" | "big5" | "windows-1251";
+/** Of a text file, as `TextDecoder` names it. */
+export type TextEncoding = string;
 
 /** More than any text needs to show its encoding, once it goes beyond plain ASCII. */
 const SAMPLE_BYTES = 64 * 1024;
@@ -21,15 +20,28 @@ export function encodingOf(bytes: Uint8Array): TextEncoding {
   const text = new TextDecoder().decode(sample, { stream: true });
   const unreadable = countOf(text, /\uFFFD/g);
   if (unreadable === 0 || countOf(text, /[^\0-\x7F\uFFFD]/g) > unreadable) return "utf-8";
-  return olderEncodingOf(sample);
+  return encodingNamedIn(bytes) ?? olderEncodingOf(sample);
 }
 
-const UTF_16 = ["utf-16le", "utf-16be"] as const;
+const UTF_16 = ["utf-16le", "utf-16be"];
 
 /** Without a mark. Only there, a line end has a zero beside it, and nothing else is a control character. */
-function isWrittenIn(encoding: (typeof UTF_16)[number], bytes: Uint8Array): boolean {
+function isWrittenIn(encoding: TextEncoding, bytes: Uint8Array): boolean {
   const text = new TextDecoder(encoding).decode(bytes.subarray(0, SAMPLE_BYTES), { stream: true });
   return /[\r\n]/.test(text) && !/[^\P{Cc}\t\r\n]|[\uFFFD-\uFFFF]/u.test(text);
+}
+
+/** Those that the bytes alone don't tell, as a web page or XML says it. Plain letters are themselves in each. */
+function encodingNamedIn(bytes: Uint8Array): TextEncoding | undefined {
+  const start = charactersOf(bytes.subarray(0, 1024));
+  const [, name] = /^\s*<.*?\b(?:charset|encoding)\s*=\s*["']?([\w-]+)/is.exec(start) ?? [];
+  try {
+    const { encoding } = new TextDecoder(name);
+    return /^(?:windows-(?!125[12])|iso-8859|koi8|euc)/.test(encoding) ? encoding : undefined;
+  } catch {
+    // Nobody knows it.
+    return undefined;
+  }
 }
 
 /** Without the byte-order mark. */
@@ -55,23 +67,25 @@ const SIGN = /[\x81-\xFE][\x40-\xFE]|[\x80-\xFF]/g;
  * What everyday texts consist of in each encoding. An accent stands alone, or beside another within a word, as in
  * "Größe" and "Descrição"; Russian words are all beyond ASCII. The others keep their common characters together.
  */
-const EVERYDAY: [encoding: OlderEncoding, unit: RegExp, everyday: RegExp][] = [
+const EVERYDAY: [encoding: TextEncoding, unit: RegExp, everyday: RegExp][] = [
   ["windows-1252", WORD, /^(?:[a-z]?[\x80\x84-\xFF][a-z]?|[a-z][\x84-\xFF]{2}[a-z])$/i],
-  ["gb18030", SIGN, /^[\xA1-\xA5\xB0-\xD7][\xA1-\xFE]$/],
+  ["gb18030", SIGN, /^[\xA1-\xA9\xB0-\xD7][\xA1-\xFE]$/],
   ["shift_jis", SIGN, /^[\x81-\x83\x88-\x97]./],
   ["big5", SIGN, /^[\xA1\xA4-\xC6][\x40-\x7E\xA1-\xFE]$/],
   ["windows-1251", WORD, /^[\xA8\xC0-\xDF]?[\xB3\xB8\xBF\xE0-\xFF]+$|^[\xA8\xC0-\xDF]{2,}$/],
 ];
 
 /** The one in which most of the text is everyday. */
-function olderEncodingOf(bytes: Uint8Array): OlderEncoding {
-  const text = Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
+function olderEncodingOf(bytes: Uint8Array): TextEncoding {
+  const text = charactersOf(bytes);
   const shares = EVERYDAY.map(([encoding, unit, everyday]) => {
     const units = text.match(unit) ?? [];
     return { encoding, share: units.filter((it) => everyday.test(it)).length / units.length };
   });
   return shares.reduce((best, it) => (it.share > best.share ? it : best)).encoding;
 }
+
+const charactersOf = (bytes: Uint8Array) => Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
 
 function countOf(text: string, characters: RegExp): number {
   return text.match(characters)?.length ?? 0;
