@@ -53,7 +53,7 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
   if (text?.includes("\0\0")) throw new UnreadableFileError("damaged");
   if (text !== undefined && !TABLE_START.test(text)) return [readCsv(text)];
 
-  if (text && /<t[rdh]\b/i.test(text)) return readWebPage(text);
+  if (text && /<t[rdh]\b/i.test(text)) return [await readWebPage(text)];
 
   const library = await import("@e965/xlsx");
   const {
@@ -96,23 +96,21 @@ async function plainMarkup(text: string): Promise<string> {
   return text.replace(/&#?\w+;/g, signOf).trimStart();
 }
 
-async function readWebPage(text: string): Promise<Sheet[]> {
-  const tables = await readWebTables(text);
-  return tables.map((cells, index) => {
-    const rows: string[][] = [];
-    for (const { row, column, text } of cells) {
-      rows[row] ??= [];
-      rows[row][column] = text;
-    }
-    const merged = cells.filter(({ rowSpan, colSpan }) => rowSpan > 1 || colSpan > 1);
-    const merges = merged.map(({ row, column, rowSpan, colSpan }) => ({
-      rowStart: row,
-      rowEnd: row + rowSpan - 1,
-      columnStart: column,
-      columnEnd: column + colSpan - 1,
-    }));
-    return sheetOfTexts(`Sheet${index + 1}`, rows, merges);
-  });
+async function readWebPage(text: string): Promise<Sheet> {
+  const cells = await readWebTables(text);
+  const rows: string[][] = [];
+  for (const { row, column, text } of cells) {
+    rows[row] ??= [];
+    rows[row][column] = text;
+  }
+  const merged = cells.filter(({ rowSpan, colSpan }) => rowSpan > 1 || colSpan > 1);
+  const merges = merged.map(({ row, column, rowSpan, colSpan }) => ({
+    rowStart: row,
+    rowEnd: row + rowSpan - 1,
+    columnStart: column,
+    columnEnd: column + colSpan - 1,
+  }));
+  return sheetOfTexts("Sheet1", rows, merges);
 }
 
 /** By how the file begins: as a zip archive, or as one of the older kinds. */

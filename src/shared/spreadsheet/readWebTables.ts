@@ -33,13 +33,13 @@ const BLOCK = /^(?:p|div|li|d[dt]|h[1-6]|option)$/;
 const MOST_SPANNED = 1000;
 
 /**
- * The filled cells of each table of a web page. A table within a cell takes rows and columns of its own, and the cells
- * beside it span them: so each figure stays under its heading. Goes by the tags, as building a page's tree can take
- * minutes.
+ * The filled cells of a web page's tables, one below the other. A table within a cell takes rows and columns of its own,
+ * and the cells beside it span them: so each figure stays under its heading. Goes by the tags, as building a page's tree
+ * can take minutes.
  */
-export async function readWebTables(page: string): Promise<TableCell[][]> {
+export async function readWebTables(page: string): Promise<TableCell[]> {
   const { Tokenizer, TokenizerMode } = await import("parse5");
-  const found: TableCell[][] = [];
+  const found: Content[] = [];
   const tables: OpenTable[] = [];
 
   function endTable(): void {
@@ -47,9 +47,7 @@ export async function readWebTables(page: string): Promise<TableCell[][]> {
     if (!table) return;
     endCell(table);
     const content = layOut(table);
-    const outer = tables.at(-1)?.open;
-    if (outer) outer.contents.push(content);
-    else if (content.cells.length > 0) found.push(content.cells);
+    if (content.cells.length > 0) (tables.at(-1)?.open?.contents ?? found).push(content);
   }
 
   function add(text: string): void {
@@ -91,7 +89,7 @@ export async function readWebTables(page: string): Promise<TableCell[][]> {
   const lastEnd = page.lastIndexOf("-->") + 1;
   tokenizer.write(page.slice(0, lastEnd) + page.slice(lastEnd).replaceAll("<!--", ""), true);
   while (tables.length > 0) endTable();
-  return found.length > 0 ? found : [[]];
+  return stacked(found).cells;
 }
 
 function startRow(table: OpenTable): void {
