@@ -1,9 +1,9 @@
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
-import { decodeText } from "@korvane/protocol";
+import { decodeAs, decodeText, encodingOf } from "@korvane/protocol";
 import { memoize } from "es-toolkit";
 import { splitCsvRows } from "../files/parseCsvText.ts";
 import { unpackZip } from "../files/unpackZip.ts";
-import { UnreadableFileError } from "../files/unreadable.ts";
+import { hasPart, UnreadableFileError } from "../files/unreadable.ts";
 import { formatNumber, nameChineseFormats } from "./numberFormats.ts";
 import { readWebTables } from "./readWebTables.ts";
 
@@ -121,7 +121,10 @@ function isWorkbook([first, second = 0, third = 0]: Uint8Array): boolean {
 
 async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Array<ArrayBuffer>): Promise<WorkBook> {
   // A cell's text is made when it is shown, unless the file holds it.
-  if (bytes[0] !== 0x50) return library.read(bytes, { type: "array", ...OPTIONS, cellText: false });
+  if (bytes[0] !== 0x50) {
+    const book = library.read(bytes, { type: "array", ...OPTIONS, cellText: false });
+    return hasPart(bytes, "Workbook") ? book : withDecodedTexts(book);
+  }
   const parts = await unpackZip(bytes);
   const options = { ...OPTIONS, cellText: parts.has("content.xml") };
   const styles = parts.get("xl/styles.xml");
@@ -136,6 +139,21 @@ async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Ar
     archive,
     options,
   );
+}
+
+/** Excel 95 and older write the system's encoding, whose bytes the library takes for characters. */
+function withDecodedTexts(book: WorkBook): WorkBook {
+  const cells = Object.values(book.Sheets).flatMap((sheet) => sheet["!data"]?.flat() ?? []);
+  const texts = cells.filter((cell) => typeof cell?.v === "string");
+  const all = [...book.SheetNames, ...texts.map(({ v }) => v)].join("\n");
+  // These can't be bytes.
+  if (/[\u0100-\uFFFF]/.test(all)) return book;
+  const bytesOf = (text: unknown) => Uint8Array.from(String(text), (character) => character.charCodeAt(0));
+  const encoding = encodingOf(bytesOf(all));
+  const decoded = (text: unknown) => decodeAs(encoding, bytesOf(text));
+  for (const cell of texts) cell.v = decoded(cell.v);
+  const Sheets = Object.fromEntries(Object.entries(book.Sheets).map(([name, sheet]) => [decoded(name), sheet]));
+  return { ...book, SheetNames: book.SheetNames.map(decoded), Sheets };
 }
 
 function readSheet(name: string, sheet: WorkSheet, format: Format): Sheet {

@@ -209,6 +209,14 @@ test.each<[string | number, number, string]>([
   expect(textsOf(sheet)).toEqual([[text]]);
 });
 
+test("a workbook of Excel 95 shows its words in the encoding of its system", async () => {
+  const book = { SheetNames: ["Name"], Sheets: { Name: utils.aoa_to_sheet([["Shop", 12]]) } };
+  const bytes = Buffer.from(write(book, { type: "buffer", bookType: "biff5" })).toString("latin1");
+  const inGbk = bytes.replace("Shop", "\xb5\xea\xc6\xcc").replace("Name", "\xc9\xcc\xc6\xb7");
+  const [sheet] = await readSheets(Uint8Array.from(Buffer.from(inGbk, "latin1")));
+  expect([sheet?.name, textsOf(sheet)]).toEqual(["商品", [["店铺", "12"]]]);
+});
+
 test("a formula without a stored result shows itself, and an error its name", async () => {
   const cells = '<c r="A1"><f>SUM(B2:B9)</f><v></v></c><c r="B1"><f>A1*2</f></c><c r="C1" t="e"><v>#DIV/0!</v></c>';
   const [sheet] = await readSheets(writeScriptedWorkbook(cells));
