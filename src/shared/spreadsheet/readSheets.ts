@@ -130,6 +130,9 @@ async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Ar
   const styles = parts.get("xl/styles.xml");
   if (styles)
     parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
+  // A chart on a sheet of its own has no cells, and the library fails at newer kinds.
+  for (const name of parts.keys())
+    if (name.startsWith("xl/chartsheets/")) parts.set(name, new TextEncoder().encode("<chartsheet/>"));
   const archive = {
     FullPaths: [...parts.keys()],
     FileIndex: Array.from(parts, ([name, content]) => ({ name, type: 2, content })),

@@ -230,13 +230,43 @@ test("a workbook whose sheet is longer than any text fails at once, as too large
   await expect(readSheets(bytes)).rejects.toMatchObject({ reason: "tooLarge" });
 });
 
-test("a workbook whose sizes are written for large files opens", async () => {
+async function zipped(parts: Iterable<[name: string, content: Uint8Array | string]>) {
   const archive = new ZipFile();
-  for (const [name, content] of await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>')))
-    archive.addBuffer(Buffer.from(content), name, { forceZip64Format: true });
+  for (const [name, content] of parts) archive.addBuffer(Buffer.from(content), name, { forceZip64Format: true });
   archive.end();
-  const [sheet] = await readSheets(Uint8Array.from(await buffer(archive.outputStream)));
+  return Uint8Array.from(await buffer(archive.outputStream));
+}
+
+test("a workbook whose sizes are written for large files opens", async () => {
+  const [sheet] = await readSheets(await zipped(await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>'))));
   expect(textsOf(sheet)).toEqual([["7"]]);
+});
+
+test("a workbook opens whose chart of a newer kind has a sheet of its own", async () => {
+  const parts = await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>'));
+  // What names the sheet names the chart's, too.
+  const withChart = Array.from(parts, ([name, content]): [string, string] => {
+    const chart = (tag: string) => tag.replace("Orders", "Chart").replace("rId1", "rId2").replaceAll("work", "chart");
+    return [
+      name,
+      Buffer.from(content)
+        .toString()
+        .replace(/<[^<>]*(?:Orders|worksheets)[^<>]*>/, (tag) => tag + chart(tag)),
+    ];
+  });
+  const drawing = '<Relationships><Relationship Id="rId1" Target="../drawings/drawing1.xml"/></Relationships>';
+  const sheets = await readSheets(
+    await zipped([
+      ...withChart,
+      ["xl/chartsheets/sheet1.xml", '<chartsheet><drawing r:id="rId1"/></chartsheet>'],
+      ["xl/chartsheets/_rels/sheet1.xml.rels", drawing],
+      ["xl/drawings/drawing1.xml", '<cx:chart r:id="rId1"/>'],
+    ]),
+  );
+  expect(sheets.map((sheet) => [sheet.name, textsOf(sheet)])).toEqual([
+    ["Orders", [["7"]]],
+    ["Chart", []],
+  ]);
 });
 
 const order = writeScriptedWorkbook('<c r="A1"><v>1200</v></c>');
