@@ -40,8 +40,6 @@ const OPTIONS: ParsingOptions = {
   cellHTML: false,
   // Without them, a formula that was saved without its result would be left out.
   sheetStubs: true,
-  // Without them, no row says that it is hidden.
-  cellStyles: true,
 };
 /** Of a web page, or of a workbook that is written as XML. */
 const TABLE_START = /^\s*<(?:.*?<)?(?:\w+:)?table\b/is;
@@ -126,13 +124,16 @@ async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Ar
     return hasPart(bytes, "Workbook") ? book : withDecodedTexts(book);
   }
   const parts = await unpackZip(bytes);
-  const options = { ...OPTIONS, cellText: parts.has("content.xml") };
+  // Only with the styles does a row say that it is hidden.
+  const options = { ...OPTIONS, cellText: parts.has("content.xml"), cellStyles: true };
   const styles = parts.get("xl/styles.xml");
   if (styles)
     parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
-  // A chart on a sheet of its own has no cells, and the library fails at newer kinds.
-  for (const name of parts.keys())
+  // What has no cells isn't needed. The library would fail at newer charts and at unusual colours.
+  for (const name of parts.keys()) {
     if (name.startsWith("xl/chartsheets/")) parts.set(name, new TextEncoder().encode("<chartsheet/>"));
+    if (name.startsWith("xl/theme/")) parts.delete(name);
+  }
   const archive = {
     FullPaths: [...parts.keys()],
     FileIndex: Array.from(parts, ([name, content]) => ({ name, type: 2, content })),

@@ -242,27 +242,26 @@ test("a workbook whose sizes are written for large files opens", async () => {
   expect(textsOf(sheet)).toEqual([["7"]]);
 });
 
-test("a workbook opens whose chart of a newer kind has a sheet of its own", async () => {
+test("a workbook opens whose chart has a sheet of its own, and whose colours are of an unusual kind", async () => {
   const parts = await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>'));
+  const theme = "application/vnd.openxmlformats-officedocument.theme+xml";
   // What names the sheet names the chart's, too.
+  const chart = (tag: string) => tag.replace("Orders", "Chart").replace("rId1", "rId2").replaceAll("work", "chart");
   const withChart = Array.from(parts, ([name, content]): [string, string] => {
-    const chart = (tag: string) => tag.replace("Orders", "Chart").replace("rId1", "rId2").replaceAll("work", "chart");
+    const markup = Buffer.from(content).toString();
+    const named = markup.replace(/<[^<>]*(?:Orders|worksheets)[^<>]*>/, (tag) => tag + chart(tag));
     return [
       name,
-      Buffer.from(content)
-        .toString()
-        .replace(/<[^<>]*(?:Orders|worksheets)[^<>]*>/, (tag) => tag + chart(tag)),
+      named.replace("</Types>", `<Override PartName="/xl/theme/theme1.xml" ContentType="${theme}"/></Types>`),
     ];
   });
-  const drawing = '<Relationships><Relationship Id="rId1" Target="../drawings/drawing1.xml"/></Relationships>';
-  const sheets = await readSheets(
-    await zipped([
-      ...withChart,
-      ["xl/chartsheets/sheet1.xml", '<chartsheet><drawing r:id="rId1"/></chartsheet>'],
-      ["xl/chartsheets/_rels/sheet1.xml.rels", drawing],
-      ["xl/drawings/drawing1.xml", '<cx:chart r:id="rId1"/>'],
-    ]),
-  );
+  const added: [string, string][] = [
+    ["xl/theme/theme1.xml", "<theme/>"],
+    ["xl/chartsheets/sheet1.xml", '<chartsheet><drawing r:id="rId1"/></chartsheet>'],
+    ["xl/chartsheets/_rels/sheet1.xml.rels", '<Relationship Id="rId1" Target="../drawings/drawing1.xml"/>'],
+    ["xl/drawings/drawing1.xml", '<cx:chart r:id="rId1"/>'],
+  ];
+  const sheets = await readSheets(await zipped([...withChart, ...added]));
   expect(sheets.map((sheet) => [sheet.name, textsOf(sheet)])).toEqual([
     ["Orders", [["7"]]],
     ["Chart", []],
