@@ -29,8 +29,8 @@ interface OpenTable {
 
 const UNREAD = /^(?:script|style|xmp|iframe|noembed|noframes)$/;
 const BLOCK = /^(?:p|div|li|d[dt]|h[1-6]|option)$/;
-/** As browsers limit columns. */
-const MOST_SPANNED = 1000;
+/** As in browsers. */
+const MOST_COLUMNS_SPANNED = 1000;
 
 /**
  * The filled cells of a web page's tables, one below the other. A table within a cell takes rows and columns of its own,
@@ -102,9 +102,10 @@ function startCell(table: OpenTable, attributes: Token.Attribute[]): void {
   while ((table.takenTo[table.column] ?? 0) >= table.rows) table.column++;
   const spanOf = (name: string) => {
     const given = Number.parseInt(attributes.find((it) => it.name === name)?.value ?? "", 10);
-    return Math.min(Math.max(given || 1, 1), MOST_SPANNED);
+    return Math.max(given || 1, 1);
   };
-  table.open = { rowSpan: spanOf("rowspan"), colSpan: spanOf("colspan"), contents: [], text: "" };
+  const colSpan = Math.min(spanOf("colspan"), MOST_COLUMNS_SPANNED);
+  table.open = { rowSpan: spanOf("rowspan"), colSpan, contents: [], text: "" };
 }
 
 function endCell(table: OpenTable): void {
