@@ -16,6 +16,7 @@ test.each([
   ["UTF-16 without a mark", Buffer.from("店铺,1\r\n", "utf16le"), "店铺,1\r\n"],
   ["the same, high bytes first", Buffer.from("sku,1\r\n", "utf16le").swap16(), "sku,1\r\n"],
   ["GBK", Buffer.from("\xb5\xea\xc6\xcc,\xc9\xcc\xc6\xb7 1", "latin1"), "店铺,商品 1"],
+  ["GBK, with nothing but a rarer word", Buffer.from("goji,\xe8\xdb\xe8\xbd 1", "latin1"), "goji,枸杞 1"],
   ["GB18030, with a rare character", Buffer.from("\xc0\xee\x81\x39\xee\x39,\xb5\xea", "latin1"), "李㐀,店"],
   ["Shift-JIS", Buffer.from("\x8f\xa4\x95i,\x83^\x83I\x83\x8b 1", "latin1"), "商品,タオル 1"],
   ["Big5", Buffer.from("\xadq\xb3\xe6,\xc2\xc5\xa4\xfa 1", "latin1"), "訂單,藍牙 1"],

@@ -69,7 +69,7 @@ const SIGN = /[\x81-\xFE][\x40-\xFE]|[\x80-\xFF]/g;
  */
 const EVERYDAY: [encoding: TextEncoding, unit: RegExp, everyday: RegExp][] = [
   ["windows-1252", WORD, /^(?:[a-z]?[\x80\x84-\xFF][a-z]?|[a-z][\x84-\xFF]{2}[a-z])$/i],
-  ["gb18030", SIGN, /^[\xA1-\xA9\xB0-\xD7][\xA1-\xFE]$/],
+  ["gb18030", SIGN, /^[\xA1-\xA9\xB0-\xF7][\xA1-\xFE]$/],
   ["shift_jis", SIGN, /^[\x81-\x83\x88-\x97]./],
   ["big5", SIGN, /^[\xA1\xA4-\xC6][\x40-\x7E\xA1-\xFE]$/],
   ["windows-1251", WORD, /^[\xA8\xC0-\xDF]?[\xB3\xB8\xBF\xE0-\xFF]+$|^[\xA8\xC0-\xDF]{2,}$/],
