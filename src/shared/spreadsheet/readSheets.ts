@@ -129,11 +129,8 @@ async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Ar
   const styles = parts.get("xl/styles.xml");
   if (styles)
     parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
-  // What has no cells isn't needed. The library would fail at newer charts and at unusual colours.
-  for (const name of parts.keys()) {
-    if (name.startsWith("xl/chartsheets/")) parts.set(name, new TextEncoder().encode("<chartsheet/>"));
-    if (name.startsWith("xl/theme/")) parts.delete(name);
-  }
+  // Charts and colours aren't needed, and the library would fail at newer charts and at unusual colours.
+  for (const name of parts.keys()) if (/^xl\/(?:chartsheets\/_rels|theme)\//.test(name)) parts.delete(name);
   const archive = {
     FullPaths: [...parts.keys()],
     FileIndex: Array.from(parts, ([name, content]) => ({ name, type: 2, content })),
