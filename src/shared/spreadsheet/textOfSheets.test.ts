@@ -54,12 +54,12 @@ test("numbers are exact, dates have their year, and empty rows cost one line", a
   expect(content).toBe(`${cells.map(([, , text]) => text).join()}\n(empty rows: 4999)\nend\n`);
 });
 
-test("the rows that a filter hides are named as such", async () => {
+test("each row that a filter hides says so, as the next piece may begin there", async () => {
   const sheet = utils.aoa_to_sheet([["sku"], ["A-1"], ["A-2"], ["A-3"]]);
   sheet["!rows"] = [{}, { hidden: true }, { hidden: true }];
   const bytes = write({ SheetNames: ["Stock"], Sheets: { Stock: sheet } }, { type: "array", cellStyles: true });
   const { content } = textOfSheets(await readSheets(new Uint8Array(bytes)), 0, 1_000);
-  expect(content).toBe("sku\n(hidden rows: the next 2)\nA-1\nA-2\nA-3\n");
+  expect(content).toBe("sku\n(hidden) A-1\n(hidden) A-2\nA-3\n");
 });
 
 test("of an OpenDocument workbook each cell says what it shows, whichever format its column has", async () => {

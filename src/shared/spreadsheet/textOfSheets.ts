@@ -22,18 +22,12 @@ function* linesOf(sheets: Sheet[]): Iterable<string> {
   for (const { name, rows, columns, columnsIn, textAt, isHidden } of sheets) {
     if (sheets.length > 1) yield `## ${name}`;
     let next = 0;
-    let shownFrom = 0;
     for (let row = 0; row < rows; row++) {
-      if (row >= shownFrom && isHidden(row)) {
-        shownFrom = row + 1;
-        while (shownFrom < rows && isHidden(shownFrom)) shownFrom++;
-        yield `(hidden rows: the next ${shownFrom - row})`;
-      }
       const texts = Array.from({ length: Math.min(columns, columnsIn(row)) }, (_, column) => textAt(row, column));
       const filled = texts.findLastIndex((text) => text.trim()) + 1;
       if (!filled) continue;
       if (row > next) yield `(empty rows: ${row - next})`;
-      yield texts.slice(0, filled).map(quoted).join(",");
+      yield (isHidden(row) ? "(hidden) " : "") + texts.slice(0, filled).map(quoted).join(",");
       next = row + 1;
     }
   }
