@@ -5,6 +5,7 @@ import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
   decodeAs,
+  decodeText,
   encodingOf,
   keepingRecord,
   nonEmptyText,
@@ -161,11 +162,12 @@ async function read(
   try {
     const bytes = await bytesAt(file, offset, most + 1);
     // What it is shows at the beginning: a mark of the encoding, or a workbook, whose text is longer than the file.
-    const start = await bytesAt(file, 0, USUAL_BYTES);
+    const start = await bytesAt(file, 0, MOST_BYTES);
     const isPlain = start.every((byte) => byte > 0 && byte < 0x80);
     const encoding = encodingOf(isPlain ? bytes : start);
     const kind = kindOf(path, Buffer.concat([start, bytes]), encoding);
-    if (kind === "binary" && readWorkbook && WORKBOOK.test(path)) {
+    const isWorkbook = kind === "binary" ? WORKBOOK.test(path) : isWebWorkbook(path, decodeAs(encoding, start));
+    if (isWorkbook && readWorkbook) {
       const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
       const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };
       return {
@@ -191,11 +193,12 @@ async function bytesAt(file: FileHandle, offset: number, length: number): Promis
   return buffer.subarray(0, bytesRead);
 }
 
+/** Many shops name a web page "orders.xls". Office programs take it for a workbook, and its cells are what people see. */
+const isWebWorkbook = (path: string, text: string) => WORKBOOK.test(path) && /^\s*</.test(text);
+
 function kindOf(path: string, bytes: Buffer, encoding: TextEncoding): "image" | "pdf" | "binary" | "text" {
   if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return "image";
   if (/\.pdf$/i.test(path)) return "pdf";
-  // Many shops name a web page "orders.xls". Office programs take it for a workbook, and its cells are what people see.
-  if (WORKBOOK.test(path) && /^\s*</.test(decodeAs(encoding, bytes.subarray(0, 100)))) return "binary";
   return bytes.includes(0) && !encoding.startsWith("utf-16") ? "binary" : "text";
 }
 
@@ -237,6 +240,9 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
   const before = await readFile(path);
   requireText(path, before, scope);
+  // Who has read its cells would write these in the page's place.
+  if (isWebWorkbook(path, decodeText(before)) && !isWebWorkbook(path, content))
+    throw new Error(run.say("workspace.noText", { path }));
   return encoding ? Buffer.from(content) : encodeLike(before, content, path);
 }
 

@@ -378,6 +378,21 @@ test("a write replaces only what the session has seen, as its program wrote it, 
   ]);
 });
 
+test("a web page that is named as a workbook is edited, and replaced by a page only", async () => {
+  const path = "report.xls";
+  const model = modelCalling(
+    ["write", { path, content: "<table><td>9" }],
+    ["write", { path, content: "sku,9" }],
+    ["write", { path, content: "<table><td>8" }],
+    ["edit", { path, oldText: "8", newText: "7" }],
+  );
+  const project = freshHome();
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, true]);
+  expect(readFileSync(join(project, path), "utf8")).toBe("<table><td>7");
+});
+
 test("what an older file gained during a command may be the user's, and isn't written over", async () => {
   const write = (content: string): [string, Record<string, unknown>] => ["write", { path: "prices.csv", content }];
   const model = modelCalling(write("1\n"), ["exec", { command: "echo 2 >> prices.csv" }], write("3\n"));
