@@ -42,6 +42,12 @@ export async function readWebTables(page: string): Promise<TableCell[]> {
   const found: Content[] = [];
   const tables: OpenTable[] = [];
 
+  function startTable(): OpenTable {
+    const table: OpenTable = { rows: 0, column: 0, takenTo: [], cells: [] };
+    tables.push(table);
+    return table;
+  }
+
   function endTable(): void {
     const table = tables.pop();
     if (!table) return;
@@ -59,11 +65,14 @@ export async function readWebTables(page: string): Promise<TableCell[]> {
     {},
     {
       onStartTag({ tagName, attrs }) {
-        const table = tables.at(-1);
         if (tagName === "table") {
-          if (table?.open) endText(table.open);
-          tables.push({ rows: 0, column: 0, takenTo: [], cells: [] });
-        } else if (table && /^t[rdh]$/.test(tagName)) {
+          const cell = tables.at(-1)?.open;
+          // As in browsers: outside a cell, the table before ends here, whether it says so or not.
+          if (cell) endText(cell);
+          else endTable();
+          startTable();
+        } else if (/^t[rdh]$/.test(tagName)) {
+          const table = tables.at(-1) ?? startTable();
           endCell(table);
           if (tagName === "tr") startRow(table);
           else startCell(table, attrs);

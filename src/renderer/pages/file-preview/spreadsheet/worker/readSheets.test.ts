@@ -128,6 +128,12 @@ test.each([
     [],
   ],
   [
+    "tables that don't end, or end too early",
+    "<tr><td>June</td></tr><table><tr><td>SKU<td>Units</table></table><tr><td>A-1<td>9",
+    [["June"], ["SKU", "Units"], ["A-1", "9"]],
+    [],
+  ],
+  [
     "cells across rows and columns",
     '<tr><th rowspan=2>SKU</th><th colspan="2">Stock</th></tr><tr><td title="a > b">DE</td><td>FR</td></tr>',
     [
