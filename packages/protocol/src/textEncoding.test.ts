@@ -15,6 +15,7 @@ test.each([
   ["UTF-16, high bytes first", Buffer.from("\uFEFF店铺", "utf16le").swap16(), "店铺"],
   ["UTF-16 without a mark", Buffer.from("店铺,1\r\n", "utf16le"), "店铺,1\r\n"],
   ["the same, high bytes first", Buffer.from("sku,1\r\n", "utf16le").swap16(), "sku,1\r\n"],
+  ["plain lists that a zero divides", Buffer.from("A-1 a\n\0A-2 b\n\0"), "A-1 a\n\0A-2 b\n\0"],
   ["GBK", Buffer.from("\xb5\xea\xc6\xcc,\xc9\xcc\xc6\xb7 1", "latin1"), "店铺,商品 1"],
   ["GBK, with nothing but a rarer word", Buffer.from("goji,\xe8\xdb\xe8\xbd 1", "latin1"), "goji,枸杞 1"],
   ["GB18030, with a rare character", Buffer.from("\xc0\xee\x81\x39\xee\x39,\xb5\xea", "latin1"), "李㐀,店"],

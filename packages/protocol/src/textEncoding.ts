@@ -25,10 +25,10 @@ export function encodingOf(bytes: Uint8Array): TextEncoding {
 
 const UTF_16 = ["utf-16le", "utf-16be"];
 
-/** Without a mark. Only there, a line end has a zero beside it, and nothing else is a control character. */
+/** Without a mark: line ends and plain letters have a zero beside them, and nothing else is a control character. */
 function isWrittenIn(encoding: TextEncoding, bytes: Uint8Array): boolean {
   const text = new TextDecoder(encoding).decode(bytes.subarray(0, SAMPLE_BYTES), { stream: true });
-  return /[\r\n]/.test(text) && !/[^\P{Cc}\t\r\n]|[\uFFFD-\uFFFF]/u.test(text);
+  return /[\r\n]/.test(text) && /[ -~]/.test(text) && !/[^\P{Cc}\t\r\n]|[\uFFFD-\uFFFF]/u.test(text);
 }
 
 /** Those that the bytes alone don't tell, as a web page or XML says it. Plain letters are themselves in each. */
