@@ -16,6 +16,20 @@ const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })))
 const call = (name: string, args: Record<string, unknown>) => ({ kind: "tool" as const, name, args });
 const plan = (title: string) => `<proposed_plan>\n# ${title}\n\n1. Look\n</proposed_plan>`;
 
+const ARRANGED = `2. Lamps
+   - [x] Paid
+
+|  | Jan |
+|---|---|
+|  | -5 |
+| Hose | 7 |
+
+\`\`\`
+one
+
+two
+\`\`\``;
+
 /** By the first word of the request: what the model answers in turn, and the last of it from then on. */
 const CASES: Record<string, ((reply: Reply) => unknown)[]> = {
   Refund: [
@@ -30,6 +44,8 @@ const CASES: Record<string, ((reply: Reply) => unknown)[]> = {
     (reply) => reply.say(plan("Old plan"), "\n\nBetter:\n\n", plan("New plan"), call("read", { path: "notes.txt" })),
     (reply) => reply.say("That is my plan."),
   ],
+  List: [(reply) => reply.say(ARRANGED)],
+  Plan: [(reply) => reply.say(`<proposed_plan>\n${ARRANGED}\n</proposed_plan>`)],
   "Yes,": [(reply) => reply.say("Carried out.")],
   Travel: [
     (reply) => {
@@ -131,6 +147,33 @@ test("the plan on the card is the one that is carried out, also when the model w
   const approved = contents.filter((content) => content.includes("[The approved plan,"));
   expect(approved).toEqual([expect.stringMatching(/# New plan/)]);
   expect(approved).toEqual([expect.not.stringContaining("# Old plan")]);
+});
+
+test("what is copied from an answer or a plan has its marks, ticks, empty cells and lines", async () => {
+  const { page } = await launch();
+  const copy = async (selector: string) => {
+    await page.waitFor(`${selector} table`);
+    await page.click(`${selector} table`);
+    await page.evaluate(
+      (all: string) => getSelection()?.selectAllChildren(document.querySelector(all) as Node),
+      selector,
+    );
+    await page.press("Control+c");
+    return page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      return Promise.all(["text/plain", "text/html"].map(async (type) => (await item?.getType(type))?.text()));
+    });
+  };
+  const text = "2. Lamps\n  ☑ Paid\n\tJan\n\t-5\nHose\t7\none\n\ntwo";
+  await sendInNewSession(page, "List");
+  const answer = `${THREAD} [role=log] > :last-child > :has(table)`;
+  expect(await copy(answer)).toEqual([text, expect.stringContaining("<code>one\n\ntwo</code>")]);
+
+  await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
+  await clickOn(page, "Plan mode\nPlan first, then execute");
+  await sendFromComposer(page, "Plan");
+  await page.click(`${THREAD} button[aria-label^="Open plan"]`);
+  expect(await copy(".plan-editor")).toEqual([text, expect.any(String)]);
 });
 
 test("two questions with the same id each keep their own answer", async () => {

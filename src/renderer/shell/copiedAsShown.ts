@@ -1,0 +1,159 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: only what is shown is copied
+import { takeWhile } from "es-toolkit";
+import { cellsByRow } from "#shared/cellsByRow.page.ts";
+
+export interface Copied {
+  text: string;
+  html: string;
+}
+
+/** What a mail or a spreadsheet understands. Our style sheets are missing there. */
+const ATTRIBUTES = ["href", "src", "alt", "start", "value", "colspan", "rowspan"];
+const STYLES = {
+  table: "border-collapse: collapse",
+  "td, th": "border: 1px solid #ccc; padding: 4px 8px; text-align: left",
+  // Else a spreadsheet begins a new row at it.
+  br: "mso-data-placement: same-cell",
+};
+
+/**
+ * A selection with lists, tables or code. The browser's text lacks the marks, the ticks and the empty cells that begin a
+ * row, and in its HTML the lines of code run together. Undefined for all else, which the browser copies well.
+ */
+export function copiedAsShown(selected: Range): Copied | undefined {
+  const range = withoutBareEnds(selected);
+  const common = range.commonAncestorContainer;
+  let part: Node = range.cloneContents();
+  let place = elementOf(common);
+  for (; place?.matches("table, thead, tbody, tr, ol, ul, pre, pre > code"); place = place.parentElement) {
+    const shell = place.cloneNode();
+    shell.appendChild(part);
+    part = shell;
+  }
+  const root = document.createElement("div");
+  root.append(part);
+  if (!place || !root.querySelector("li, tr, pre")) return undefined;
+
+  const isSelected = (node: Node | undefined) => node !== undefined && range.intersectsNode(node);
+  const [row, nextRow] = root.querySelectorAll("tr");
+  if (row && nextRow) {
+    // Who drags from the first heading leaves out the corner before it.
+    const cells = [...cellsByRow(place)].find(([it]) => isSelected(it))?.[1] ?? [];
+    row.prepend(...takeWhile(cells, (cell) => !isSelected(cell)).map(() => document.createElement("td")));
+  }
+  const first = textsIn(common).find(isSelected);
+  const item = elementOf(first)?.closest("li");
+  const isCut = range.startContainer === first && first?.data.slice(0, range.startOffset).trim();
+  if (item && (isCut || textsIn(item)[0] !== first))
+    elementOf(textsIn(root)[0])?.closest("li")?.setAttribute("data-mark", "");
+  return readAsShown(root, place);
+}
+
+/** What stands detached, as it would read in this place. */
+export function readAsShown(root: HTMLElement, place: Element): Copied {
+  Object.assign(root.style, { position: "fixed", opacity: 0 });
+  place.append(root);
+  try {
+    const styleOf = (node: Node) => getComputedStyle(elementOf(node) ?? root);
+    for (const text of textsIn(root).filter((it) => styleOf(it).userSelect === "none")) text.remove();
+    for (const box of root.querySelectorAll<HTMLInputElement>("li input[type=checkbox]")) {
+      box.closest("li")?.setAttribute("data-mark", box.checked ? "☑ " : "☐ ");
+      (box.closest("label") ?? box).remove();
+    }
+    for (const item of root.querySelectorAll("li")) item.dataset.mark ??= markOf(item);
+    const lines = [...root.querySelectorAll("pre > code > :not(:last-child)")];
+    for (const line of lines.filter((it) => styleOf(it).display === "block" && !it.textContent.endsWith("\n")))
+      line.append("\n");
+    for (const code of root.querySelectorAll("pre > code")) code.textContent = `${code.textContent}`;
+    return { html: htmlOf(root.cloneNode(true) as HTMLElement), text: textOf(root) };
+  } finally {
+    root.remove();
+  }
+}
+
+function htmlOf(root: HTMLElement): string {
+  for (const element of root.querySelectorAll<HTMLElement>("*")) {
+    const { mark = "" } = element.dataset;
+    for (const { name } of [...element.attributes]) if (!ATTRIBUTES.includes(name)) element.removeAttribute(name);
+    // Bullets and numbers are the list's own.
+    if (element.matches("li") && !/^[•\d]/.test(mark)) {
+      putBefore(textsIn(element)[0], mark);
+      element.style.listStyle = "none";
+    }
+    if (element.matches("svg, button")) element.replaceWith(element.innerText ?? "");
+  }
+  for (const [selector, style] of Object.entries(STYLES)) {
+    for (const element of root.querySelectorAll(selector)) element.setAttribute("style", style);
+  }
+  return root.innerHTML;
+}
+
+function textOf(root: HTMLElement): string {
+  for (const paragraph of root.querySelectorAll(":is(li, td, th) p")) {
+    const line = document.createElement("div");
+    line.append(...paragraph.childNodes);
+    paragraph.replaceWith(line);
+  }
+  for (const item of root.querySelectorAll("li")) {
+    const words = textsIn(item)[0];
+    if (!words || elementOf(words)?.closest("li") !== item) continue;
+    const mark = document.createElement("span");
+    mark.style.whiteSpace = "pre";
+    mark.textContent = indentIn(root, item) + item.dataset.mark;
+    putBefore(words, mark);
+  }
+  for (const table of root.querySelectorAll("table")) {
+    const rows = [...cellsByRow(table).values()];
+    const lines = document.createElement("div");
+    lines.style.whiteSpace = "pre";
+    lines.textContent = rows.map((cells) => cells.map(cellTextOf).join("\t")).join("\n");
+    table.replaceWith(lines);
+  }
+  return root.innerText.replace(/^\n+|\n+$/g, "");
+}
+
+/** As spreadsheets write and read it. */
+function cellTextOf(cell: Element | undefined): string {
+  const text = (cell as HTMLElement | undefined)?.innerText.trim() ?? "";
+  return /[\t\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+function putBefore(words: Text | undefined, mark: string | Node): void {
+  if (words) words.data = words.data.trimStart();
+  words?.before(mark);
+}
+
+function indentIn(root: Element, item: Element): string {
+  const above = item.parentElement?.closest("li");
+  if (!above || !root.contains(above)) return "";
+  return indentIn(root, above) + (above.dataset.mark ? "  " : "");
+}
+
+function markOf(item: HTMLLIElement): string {
+  const list = item.parentElement;
+  if (getComputedStyle(item).listStyleType === "none") return "";
+  if (!(list instanceof HTMLOListElement)) return "• ";
+  return `${item.value || list.start + [...list.children].indexOf(item)}. `;
+}
+
+/** A selection that reaches to the edge of a neighbour, as that of a triple click does, has nothing of it. */
+function withoutBareEnds(selected: Range): Range {
+  const range = selected.cloneRange();
+  const common = range.commonAncestorContainer;
+  const lengthOf = (node: Node) => (node.nodeValue ?? node.childNodes).length;
+  while (range.startContainer !== common && range.startOffset === lengthOf(range.startContainer))
+    range.setStartAfter(range.startContainer);
+  while (range.endContainer !== common && range.endOffset === 0) range.setEndBefore(range.endContainer);
+  return range;
+}
+
+function textsIn(root: Node): Text[] {
+  const texts: Text[] = [];
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) if (walker.currentNode.nodeValue?.trim()) texts.push(walker.currentNode as Text);
+  return texts;
+}
+
+function elementOf(node: Node | undefined): Element | null {
+  return node instanceof Element ? node : (node?.parentElement ?? null);
+}
