@@ -13,12 +13,12 @@ const STYLES = {
   table: "border-collapse: collapse",
   "td, th": "border: 1px solid #ccc; padding: 4px 8px; text-align: left",
   // Else a spreadsheet begins a new row at it.
-  br: "mso-data-placement: same-cell",
+  ":is(td, th) br": "mso-data-placement: same-cell",
 };
 
 /**
- * A selection with lists, tables or code. The browser's text lacks the marks, the ticks and the empty cells that begin a
- * row, and in its HTML the lines of code run together. Undefined for all else, which the browser copies well.
+ * A selection with lists, tables or lines. The browser's text lacks the marks, the ticks and the empty cells that begin a
+ * row, and in its HTML the lines run together. Undefined for all else, which the browser copies well.
  */
 export function copiedAsShown(selected: Range): Copied | undefined {
   const range = withoutBareEnds(selected);
@@ -32,16 +32,17 @@ export function copiedAsShown(selected: Range): Copied | undefined {
   }
   const root = document.createElement("div");
   root.append(part);
-  if (!place || !root.querySelector("li, tr, pre")) return undefined;
-
   const isSelected = (node: Node | undefined) => node !== undefined && range.intersectsNode(node);
+  const texts = textsIn(common).filter(isSelected);
+  if (!place || !(root.querySelector("li, tr, pre") || texts.some(hasLines))) return undefined;
+
   const [row, nextRow] = root.querySelectorAll("tr");
   if (row && nextRow) {
     // Who drags from the first heading leaves out the corner before it.
     const cells = [...cellsByRow(place)].find(([it]) => isSelected(it))?.[1] ?? [];
     row.prepend(...takeWhile(cells, (cell) => !isSelected(cell)).map(() => document.createElement("td")));
   }
-  const first = textsIn(common).find(isSelected);
+  const [first] = texts;
   const item = elementOf(first)?.closest("li");
   const isCut = range.startContainer === first && first?.data.slice(0, range.startOffset).trim();
   if (item && (isCut || textsIn(item)[0] !== first))
@@ -60,6 +61,10 @@ export function readAsShown(root: HTMLElement, place: Element): Copied {
       box.closest("li")?.setAttribute("data-mark", box.checked ? "☑ " : "☐ ");
       (box.closest("label") ?? box).remove();
     }
+    for (const text of textsIn(root).filter(hasLines))
+      text.replaceWith(
+        ...text.data.split("\n").flatMap((line, index) => (index ? [document.createElement("br"), line] : line)),
+      );
     for (const item of root.querySelectorAll("li")) item.dataset.mark ??= markOf(item);
     const lines = [...root.querySelectorAll("pre > code > :not(:last-child)")];
     for (const line of lines.filter((it) => styleOf(it).display === "block" && !it.textContent.endsWith("\n")))
@@ -147,8 +152,18 @@ function withoutBareEnds(selected: Range): Range {
   return range;
 }
 
+/** Only our style sheets keep them: elsewhere they would become spaces. */
+function hasLines(text: Text): boolean {
+  const around = elementOf(text);
+  return (
+    text.data.includes("\n") &&
+    around?.closest("pre") === null &&
+    getComputedStyle(around).whiteSpaceCollapse !== "collapse"
+  );
+}
+
 function textsIn(root: Node): Text[] {
-  const texts: Text[] = [];
+  const texts = root instanceof Text ? [root] : [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) if (walker.currentNode.nodeValue?.trim()) texts.push(walker.currentNode as Text);
   return texts;

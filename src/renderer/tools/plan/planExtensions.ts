@@ -129,6 +129,7 @@ const writeAsShown: EditorProps["clipboardTextSerializer"] = ({ content }, { dom
   const shell = content.firstChild?.type.spec.tableRole === "row" ? document.createElement("table") : root;
   if (shell !== root) root.append(shell);
   shell.append(DOMSerializer.fromSchema(state.schema).serializeFragment(content));
+  root.className = dom.className;
   root.style.userSelect = "text";
   const { $from } = state.selection;
   let first = shell.firstElementChild;
