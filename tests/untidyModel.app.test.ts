@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { chatRequest, type ModelRequest, type Reply, startModelServer } from "@korvane/agent-core/testing";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { connect, lastWordOf, snapshot } from "./chatInWindow.ts";
-import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
+import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { CARD, launchWithPanel, sendInNewSession, sessionRow, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -149,31 +149,40 @@ test("the plan on the card is the one that is carried out, also when the model w
   expect(approved).toEqual([expect.not.stringContaining("# Old plan")]);
 });
 
-test("what is copied from an answer or a plan has its marks, ticks, empty cells and lines", async () => {
+test("what is copied from a message or a plan has its marks, ticks, empty cells and lines, also in a mail", async () => {
   const { page } = await launch();
-  const copy = async (selector: string) => {
-    await page.waitFor(`${selector} table`);
-    await page.click(`${selector} table`);
-    await page.evaluate(
-      (all: string) => getSelection()?.selectAllChildren(document.querySelector(all) as Node),
-      selector,
-    );
-    await page.press("Control+c");
-    return page.evaluate(async () => {
+  const read = () =>
+    page.evaluate(async () => {
       const [item] = await navigator.clipboard.read();
-      return Promise.all(["text/plain", "text/html"].map(async (type) => (await item?.getType(type))?.text()));
+      return Promise.all((item?.types ?? []).map(async (type) => (await item?.getType(type))?.text()));
     });
+  const copy = async (selector: string) => {
+    await page.evaluate((all) => getSelection()?.selectAllChildren(document.querySelector(all) as Node), selector);
+    await page.press("Control+c");
+    return read();
   };
   const text = "2. Lamps\n  ☑ Paid\n\tJan\n\t-5\nHose\t7\none\n\ntwo";
-  await sendInNewSession(page, "List");
-  const answer = `${THREAD} [role=log] > :last-child > :has(table)`;
-  expect(await copy(answer)).toEqual([text, expect.stringContaining("<code>one\n\ntwo</code>")]);
+  await page.click(`${ASSISTANT} button[aria-label="New session"]`);
+  await page.click(MESSAGE_FIELD);
+  await page.type("List");
+  await page.press("Shift+Enter");
+  await sendFromComposer(page, "it");
+  await page.waitFor(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
+  const lines = expect.stringContaining("<code>one\n\ntwo</code>");
+  await expect
+    .poll(() => copy(`${THREAD} [role=log] > :first-child :has(> p)`))
+    .toEqual(["List\nit", expect.stringContaining("List<br>it")]);
+  await expect.poll(() => copy(`${THREAD} [data-text-of]`)).toEqual([text, lines]);
+  await page.click(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
+  await expect.poll(read).toEqual([ARRANGED, lines]);
 
   await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
   await clickOn(page, "Plan mode\nPlan first, then execute");
   await sendFromComposer(page, "Plan");
+  await untilReads(page, CARD, "Implement this plan?");
   await page.click(`${THREAD} button[aria-label^="Open plan"]`);
-  expect(await copy(".plan-editor")).toEqual([text, expect.any(String)]);
+  await page.click(".plan-editor table");
+  await expect.poll(() => copy(".plan-editor")).toEqual([text, lines]);
 });
 
 test("two questions with the same id each keep their own answer", async () => {
