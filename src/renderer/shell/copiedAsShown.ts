@@ -57,6 +57,10 @@ export function readAsShown(root: HTMLElement, place: Element): Copied {
   try {
     const styleOf = (node: Node) => getComputedStyle(elementOf(node) ?? root);
     for (const text of textsIn(root).filter((it) => styleOf(it).userSelect === "none")) text.remove();
+    // Of a long text, only the part in view would be read.
+    const parts = [...root.querySelectorAll<HTMLElement>("*")];
+    for (const it of parts.filter((part) => styleOf(part).contentVisibility === "auto"))
+      it.style.contentVisibility = "visible";
     for (const box of root.querySelectorAll<HTMLInputElement>("li input[type=checkbox]")) {
       box.closest("li")?.setAttribute("data-mark", box.checked ? "☑ " : "☐ ");
       (box.closest("label") ?? box).remove();
@@ -66,10 +70,12 @@ export function readAsShown(root: HTMLElement, place: Element): Copied {
         ...text.data.split("\n").flatMap((line, index) => (index ? [document.createElement("br"), line] : line)),
       );
     for (const item of root.querySelectorAll("li")) item.dataset.mark ??= markOf(item);
-    const lines = [...root.querySelectorAll("pre > code > :not(:last-child)")];
+    for (const lineBreak of root.querySelectorAll("pre br")) lineBreak.replaceWith("\n");
+    const lines = [...root.querySelectorAll("pre > :not(:last-child), pre > code > :not(:last-child)")];
     for (const line of lines.filter((it) => styleOf(it).display === "block" && !it.textContent.endsWith("\n")))
       line.append("\n");
-    for (const code of root.querySelectorAll("pre > code")) code.textContent = `${code.textContent}`;
+    for (const code of root.querySelectorAll("pre > code, pre:not(:has(> code))"))
+      code.textContent = `${code.textContent}`;
     return { html: htmlOf(root.cloneNode(true) as HTMLElement), text: textOf(root) };
   } finally {
     root.remove();
@@ -85,7 +91,7 @@ function htmlOf(root: HTMLElement): string {
       putBefore(textsIn(element)[0], mark);
       element.style.listStyle = "none";
     }
-    if (element.matches("svg, button")) element.replaceWith(element.innerText ?? "");
+    if (element.matches("svg, button, input")) element.replaceWith(element.innerText ?? "");
   }
   for (const [selector, style] of Object.entries(STYLES)) {
     for (const element of root.querySelectorAll(selector)) element.setAttribute("style", style);
