@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { chatRequest, type ModelRequest, type Reply, startModelServer } from "@korvane/agent-core/testing";
+import { range } from "es-toolkit";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { connect, lastWordOf, snapshot } from "./chatInWindow.ts";
 import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
@@ -44,6 +45,7 @@ const CASES: Record<string, ((reply: Reply) => unknown)[]> = {
     (reply) => reply.say(plan("Old plan"), "\n\nBetter:\n\n", plan("New plan"), call("read", { path: "notes.txt" })),
     (reply) => reply.say("That is my plan."),
   ],
+  Count: [(reply) => reply.say(call("exec", { command: "seq 3000" })), (reply) => reply.say("Counted.")],
   List: [(reply) => reply.say(ARRANGED)],
   Plan: [(reply) => reply.say(`<proposed_plan>\n${ARRANGED}\n</proposed_plan>`)],
   "Yes,": [(reply) => reply.say("Carried out.")],
@@ -175,6 +177,15 @@ test("what is copied from a message or a plan has its marks, ticks, empty cells 
   await expect.poll(() => copy(`${THREAD} [data-text-of]`)).toEqual([text, lines]);
   await page.click(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
   await expect.poll(read).toEqual([ARRANGED, lines]);
+
+  await sendFromComposer(page, "Count");
+  await pressControl(page, "Allow once", CARD);
+  await untilReads(page, THREAD, "Counted.");
+  await page.click(`${THREAD} button[aria-label^="Execution: "]`);
+  await pressControl(page, "Ran seq", THREAD);
+  await page.waitFor("[role=tabpanel] pre");
+  // Most of it is out of view.
+  await expect.poll(async () => (await copy("[role=tabpanel] pre"))[0]).toBe(range(1, 3001).join("\n"));
 
   await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
   await clickOn(page, "Plan mode\nPlan first, then execute");

@@ -7,6 +7,8 @@ export interface Copied {
   html: string;
 }
 
+/** Put into the page once more, they would load, or take the choice from the radio button that the user has set. */
+const LIVE = "iframe, audio, video, select, textarea, input:not([type=checkbox])";
 /** What a mail or a spreadsheet understands. Our style sheets are missing there. */
 const ATTRIBUTES = ["href", "src", "alt", "start", "value", "colspan", "rowspan"];
 const STYLES = {
@@ -52,6 +54,7 @@ export function copiedAsShown(selected: Range): Copied | undefined {
 
 /** What stands detached, as it would read in this place. */
 export function readAsShown(root: HTMLElement, place: Element): Copied {
+  for (const element of root.querySelectorAll(LIVE)) element.remove();
   Object.assign(root.style, { position: "fixed", opacity: 0 });
   place.append(root);
   try {
