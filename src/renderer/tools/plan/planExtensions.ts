@@ -45,9 +45,9 @@ export function planExtensions(): Extensions {
 
 /**
  * Without empty lines and the spaces around the others, which Markdown doesn't keep. In HTML a tab may be several spaces, and
- * so may the one within an amount. Only the text has the marks of a list, from Word and LibreOffice, and the quotes that
- * spreadsheets put around a cell of several lines. Any other sign counts: of "✅" and "❌", which mails hold as pictures, the
- * HTML would leave nothing.
+ * so may the one within an amount. Only the text has the marks of a list, from Word and LibreOffice, before words that may
+ * look like another ("• No. 5"), and the quotes that spreadsheets put around a cell of several lines. Any other sign counts:
+ * of "✅" and "❌", which mails hold as pictures, the HTML would leave nothing.
  */
 const heldOf = (text: string) =>
   text
@@ -56,7 +56,7 @@ const heldOf = (text: string) =>
     .replace(/^ +| +$/gm, "")
     .replace(/ +/g, " ")
     .replace(/ ?\t ?/g, " ")
-    .replace(/^([•◦▪·☑☐o§*–-]|\w{1,3}[.)]) /gm, "")
+    .replace(/^(([•◦▪·☑☐o§*–-]|\w{1,4}[.)]) )+/gm, "")
     .split("\n")
     .filter(Boolean)
     .join("\n");
