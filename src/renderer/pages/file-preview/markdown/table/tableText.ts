@@ -10,7 +10,7 @@ export const TABLE_FORMATS = {
 export type TableFormat = keyof typeof TABLE_FORMATS;
 
 /** Without letters, a cell can call nothing. */
-const AMOUNT = /^(-[\p{Sc}\p{Zs}\d.,%]+|\+[\d.,]+\p{Zs}?%)$/u;
+const AMOUNT = /^(-[\p{Sc}\p{Zs}\d.,%]*|\+[\d.,]+\p{Zs}?%)$/u;
 
 /** Each row with all its columns: a merged cell leaves those empty that it covers. */
 export function textsByColumn({ columns, rows }: TableLayout): string[][] {
