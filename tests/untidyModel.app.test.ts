@@ -175,6 +175,15 @@ test("what is copied from a message or a plan has its marks, ticks, empty cells 
     .poll(() => copy(`${THREAD} [role=log] > :first-child :has(> p)`))
     .toEqual(["List\nit", expect.stringContaining("List<br>it")]);
   await expect.poll(() => copy(`${THREAD} [data-text-of]`)).toEqual([text, lines]);
+  // From the first letter behind the tick.
+  await page.evaluate((all) => {
+    const [item, table] = document.querySelectorAll(`${all} li li, ${all} table`);
+    if (item?.lastChild && table) getSelection()?.setBaseAndExtent(item.lastChild, 1, table, 1);
+  }, `${THREAD} [data-text-of]`);
+  await page.press("Control+c");
+  await expect.poll(async () => (await read())[0]).toBe("  ☑ Paid\n\tJan");
+  // A list only in its layout is the browser's.
+  await expect.poll(async () => (await copy("nav[aria-label=Sessions]"))[1]).toContain("display: flex");
   await page.click(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
   await expect.poll(read).toEqual([ARRANGED, lines]);
 

@@ -25,6 +25,15 @@ const STYLES = {
 export function copiedAsShown(selected: Range): Copied | undefined {
   const range = withoutBareEnds(selected);
   const common = range.commonAncestorContainer;
+  const isSelected = (node: Node | undefined) => node !== undefined && range.intersectsNode(node);
+  const texts = textsIn(common).filter(isSelected);
+  const [first] = texts;
+  const item = elementOf(first)?.closest("li");
+  const before = range.startContainer === first ? first?.data.slice(0, range.startOffset) : "";
+  const isCut = item && (before?.trim() || textsIn(item)[0] !== first);
+  // Who drags from the first letter leaves out the tick before it.
+  if (item && !isCut && common.contains(item.parentElement)) range.setStart(item, 0);
+
   let part: Node = range.cloneContents();
   let place = elementOf(common);
   for (; place?.matches("table, thead, tbody, tr, ol, ul, pre, pre > code"); place = place.parentElement) {
@@ -34,9 +43,8 @@ export function copiedAsShown(selected: Range): Copied | undefined {
   }
   const root = document.createElement("div");
   root.append(part);
-  const isSelected = (node: Node | undefined) => node !== undefined && range.intersectsNode(node);
-  const texts = textsIn(common).filter(isSelected);
-  if (!place || !(root.querySelector("li, tr, pre") || texts.some(hasLines))) return undefined;
+  const hasMarks = root.querySelector("li") && texts.some(isListed);
+  if (!place || !(hasMarks || root.querySelector("tr, pre") || texts.some(hasLines))) return undefined;
 
   const [row, nextRow] = root.querySelectorAll("tr");
   if (row && nextRow) {
@@ -44,11 +52,7 @@ export function copiedAsShown(selected: Range): Copied | undefined {
     const cells = [...cellsByRow(place)].find(([it]) => isSelected(it))?.[1] ?? [];
     row.prepend(...takeWhile(cells, (cell) => !isSelected(cell)).map(() => document.createElement("td")));
   }
-  const [first] = texts;
-  const item = elementOf(first)?.closest("li");
-  const isCut = range.startContainer === first && first?.data.slice(0, range.startOffset).trim();
-  if (item && (isCut || textsIn(item)[0] !== first))
-    elementOf(textsIn(root)[0])?.closest("li")?.setAttribute("data-mark", "");
+  if (isCut) elementOf(textsIn(root)[0])?.closest("li")?.setAttribute("data-mark", "");
   return readAsShown(root, place);
 }
 
@@ -59,12 +63,14 @@ export function readAsShown(root: HTMLElement, place: Element): Copied {
   place.append(root);
   try {
     const styleOf = (node: Node) => getComputedStyle(elementOf(node) ?? root);
+    const parts = [...root.querySelectorAll<HTMLElement>("*")];
+    const isHidden = ({ display, visibility }: CSSStyleDeclaration) => display === "none" || visibility === "hidden";
+    for (const hidden of parts.filter((part) => isHidden(styleOf(part)))) hidden.remove();
     for (const text of textsIn(root).filter((it) => styleOf(it).userSelect === "none")) text.remove();
     // Of a long text, only the part in view would be read.
-    const parts = [...root.querySelectorAll<HTMLElement>("*")];
     for (const it of parts.filter((part) => styleOf(part).contentVisibility === "auto"))
       it.style.contentVisibility = "visible";
-    for (const box of root.querySelectorAll<HTMLInputElement>("li input[type=checkbox]")) {
+    for (const box of root.querySelectorAll<HTMLInputElement>(":scope li input[type=checkbox]")) {
       box.closest("li")?.setAttribute("data-mark", box.checked ? "☑ " : "☐ ");
       (box.closest("label") ?? box).remove();
     }
@@ -148,6 +154,12 @@ function markOf(item: HTMLLIElement): string {
   if (getComputedStyle(item).listStyleType === "none") return "";
   if (!(list instanceof HTMLOListElement)) return "• ";
   return `${item.value || list.start + [...list.children].indexOf(item)}. `;
+}
+
+/** Most pages lay out their rows as list items, too. Those the browser copies well. */
+function isListed(text: Text): boolean {
+  const item = elementOf(text)?.closest("li");
+  return Boolean(item && (markOf(item) || item.querySelector("[type=checkbox]")));
 }
 
 /** A selection that reaches to the edge of a neighbour, as that of a triple click does, has nothing of it. */
