@@ -21,7 +21,7 @@ const ARRANGED = `2. Lamps
    - [x] Paid
 
 |  | Jan |
-|---|---|
+|---|---:|
 |  | -5 |
 | Hose | 7 |
 
@@ -175,6 +175,7 @@ test("what is copied from a message or a plan has its marks, ticks, empty cells 
     .poll(() => copy(`${THREAD} [role=log] > :first-child :has(> p)`))
     .toEqual(["List\nit", expect.stringContaining("List<br>it")]);
   await expect.poll(() => copy(`${THREAD} [data-text-of]`)).toEqual([text, lines]);
+  expect((await read())[1]).toMatch(/align="right"[^>]*>-5</);
   // From the first letter behind the tick.
   await page.evaluate((all) => {
     const [item, table] = document.querySelectorAll(`${all} li li, ${all} table`);

@@ -13,7 +13,7 @@ const LIVE = "iframe, audio, video, select, textarea, input:not([type=checkbox])
 const ATTRIBUTES = ["href", "src", "alt", "start", "value", "colspan", "rowspan"];
 const STYLES = {
   table: "border-collapse: collapse",
-  "td, th": "border: 1px solid #ccc; padding: 4px 8px; text-align: left",
+  "td, th": "border: 1px solid #ccc; padding: 4px 8px",
   // Else a spreadsheet begins a new row at it.
   ":is(td, th) br": "mso-data-placement: same-cell",
 };
@@ -94,7 +94,9 @@ export function readAsShown(root: HTMLElement, place: Element): Copied {
 function htmlOf(root: HTMLElement): string {
   for (const element of root.querySelectorAll<HTMLElement>("*")) {
     const { mark = "" } = element.dataset;
+    const { textAlign } = element.style;
     for (const { name } of [...element.attributes]) if (!ATTRIBUTES.includes(name)) element.removeAttribute(name);
+    if (element.matches("td, th")) element.setAttribute("align", textAlign || "left");
     // Bullets and numbers are the list's own.
     if (element.matches("li") && !/^[•\d]/.test(mark)) {
       putBefore(textsIn(element)[0], mark);
