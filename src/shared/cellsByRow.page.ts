@@ -1,5 +1,8 @@
 const ROWS = "tr, [role=row]";
 export const CELLS = "td, th, [role=cell], [role=gridcell], [role=columnheader], [role=rowheader]";
+const TABLES = "table, [role=table], [role=grid], [role=treegrid]";
+/** As browsers have it for a table's own cells. */
+const MOST_SPANNED = 1000;
 
 /**
  * The cells of each row below an element, at their columns. Where a merged cell covers a column there is none: what stands
@@ -15,6 +18,7 @@ export function cellsByRow(
     // A cell within a cell belongs to no row.
     if (above && isShown(cell)) found.get(above)?.push(cell);
   }
+  const toldColumn = toldColumns([...found.values()].flat());
   const rows = new Map<Element, (Element | undefined)[]>();
   /** For each body of a table: how many more rows each column is covered for. */
   const covered = new Map<Element | null, number[]>();
@@ -26,13 +30,38 @@ export function cellsByRow(
     let column = 0;
     for (const cell of cells) {
       while ((before[column] ?? 0) > 0) column++;
+      // Columns that were moved often keep their order in the page.
+      const told = toldColumn(cell);
+      if (told !== undefined && !placed[told]) column = told;
       placed[column] = cell;
-      const { colSpan = 1, rowSpan = 1 } = cell as Partial<HTMLTableCellElement>;
-      for (const end = column + colSpan; column < end; column++)
-        after[column] = (rowSpan || Number.POSITIVE_INFINITY) - 1;
+      const covers = (spanOf(cell, "row") || Number.POSITIVE_INFINITY) - 1;
+      for (const end = column + spanOf(cell, "col"); column < end; column++) after[column] = covers;
     }
     covered.set(row.parentElement, after);
     rows.set(row, Array.from(placed));
   }
   return rows;
+}
+
+/** A wide table is often drawn only in part, and says at which of its columns each cell is. Only those drawn count. */
+function toldColumns(cells: Element[]): (cell: Element) => number | undefined {
+  const indexOf = (cell: Element) => Number.parseInt(cell.getAttribute("aria-colindex") ?? "", 10);
+  const drawn = new Map<Element | null, Set<number>>();
+  for (const cell of cells) {
+    const table = cell.closest(TABLES);
+    if (cell.hasAttribute("aria-colindex")) drawn.set(table, (drawn.get(table) ?? new Set()).add(indexOf(cell)));
+  }
+  const columns = new Map(
+    Array.from(drawn, ([table, indexes]) => {
+      const inOrder = [...indexes].sort((one, other) => one - other);
+      return [table, new Map(inOrder.map((index, column) => [index, column]))];
+    }),
+  );
+  return (cell) => columns.get(cell.closest(TABLES))?.get(indexOf(cell));
+}
+
+function spanOf(cell: Element, way: "col" | "row"): number {
+  const { colSpan, rowSpan }: Partial<HTMLTableCellElement> = cell;
+  const told = Math.min(Number(cell.getAttribute(`aria-${way}span`) ?? 1), MOST_SPANNED);
+  return (way === "col" ? colSpan : rowSpan) ?? (told >= 0 ? told : 1);
 }
