@@ -1,29 +1,109 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
+import { isStruckIn, PageText } from "./PageText.page.ts";
 
-const isShown = (element: Element) => element.getClientRects().length > 0;
-const lettersOf = (text: string) => text.replace(/\s+/g, "");
+interface Cell {
+  row: Element;
+  column: number;
+  /** Its row has another table in it. */
+  hasTable?: boolean;
+}
 
 /**
- * What a reader sees. Most shops put a block into each cell, and the browser writes such a cell on a line of its own, an
- * empty one as nothing but a tab. So that a refund isn't taken for a price, a tab stands between the cells of a row.
+ * What a reader sees. The browser's own `innerText` makes 1349 of $13 and raised cents, tells an old price like the new
+ * one, and writes a cell that holds a block on a line of its own.
  */
 export function textOfPage(): string {
+  const page = new PageText();
   if (!document.body) return "";
-  // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-  const textOf = (element?: Element) => (element as HTMLElement | undefined)?.innerText.replace(/^\n+|\n+$/g, "") ?? "";
-  const text = `\n${textOf(document.body)}\n`;
-  const pieces: string[] = [];
-  let end = 0;
-  for (const [row, shown] of cellsByRow(document.body, isShown)) {
-    if (shown.length === 0 || row.querySelector("table")) continue;
-    const written = textOf(row);
-    const cells = shown.map(textOf).join("\t");
-    // A row can hold more than its cells.
-    if (!written.trim() || lettersOf(written) !== lettersOf(cells)) continue;
-    const start = text.indexOf(`\n${written}\n`, end) + 1;
-    if (start === 0) continue;
-    pieces.push(text.slice(end, start), cells);
-    end = start + written.length;
+  const cells = cellsOfTables();
+  let last: { cell?: Cell; text?: Text } | undefined;
+  /** Since the last text. */
+  let gap = "";
+
+  function write(words: string, cell: Cell | undefined, isStruck: boolean, text?: Text) {
+    page.add(gapBefore(cell, text), words, isStruck);
+    last = { cell, text };
+    gap = "";
   }
-  return (pieces.join("") + text.slice(end)).slice(1, -1);
+
+  function gapBefore(cell: Cell | undefined, text?: Text): string {
+    const before = last?.cell;
+    const column = cell?.column ?? 0;
+    const newLine = `\n${"\t".repeat(column)}`;
+    if (cell?.row !== before?.row || (before && column < before.column)) return newLine;
+    if (before && column > before.column) return "\t".repeat(column - before.column);
+    if (cell && gap.includes("\n")) return cell.hasTable ? newLine : " / ";
+    return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
+  }
+
+  function readText(text: Text, isKept: boolean, cell: Cell | undefined, isStruck: boolean) {
+    const words = text.data.trim();
+    const start = words ? text.data.indexOf(words) : text.data.length;
+    const addBlank = (blank: string) => {
+      if (isKept) gap += blank;
+      else if (blank) gap ||= " ";
+    };
+    addBlank(text.data.slice(0, start));
+    if (!words || page.boxesOf(text).length === 0) return;
+    const lines = isKept && !cell ? words : words.replace(isKept ? /\s*\n\s*/g : /\s+/g, isKept ? " / " : " ");
+    write(lines, cell, isStruck, text);
+    addBlank(text.data.slice(start + words.length));
+  }
+
+  function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
+    const style = getComputedStyle(element);
+    const { display, visibility, whiteSpaceCollapse } = style;
+    if ((!element.checkVisibility() && display !== "contents") || isOnlySpoken(element, style)) return;
+    const cell = cells.get(element) ?? (display === "table-cell" ? cellInRow(element) : undefined) ?? cellAround;
+    const isStruck = isStruckIn(style, isStruckAround);
+    const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
+    if (isBlock) gap = "\n";
+    if (element instanceof HTMLSelectElement) {
+      for (const { label } of element.options) {
+        write(label, cell, isStruck);
+        gap = "\n";
+      }
+    } else {
+      for (const node of childrenOf(element)) {
+        if (node instanceof Element) read(node, cell, isStruck);
+        else if (node instanceof Text && visibility === "visible")
+          readText(node, whiteSpaceCollapse !== "collapse", cell, isStruck);
+      }
+    }
+    if (isBlock) gap = "\n";
+  }
+
+  read(document.body, undefined, false);
+  return page.end();
+}
+
+function cellsOfTables(): Map<Element, Cell> {
+  const cells = new Map<Element, Cell>();
+  for (const [row, placed] of cellsByRow(document.body, (cell) => cell.getClientRects().length > 0)) {
+    // A page that is laid out by a table, or a title above its columns, keeps its lines.
+    if (placed.length === 1) continue;
+    const hasTable = row.querySelector("table") !== null;
+    for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, hasTable });
+  }
+  return cells;
+}
+
+/** Only the style sheet makes a table of it. */
+function cellInRow(cell: Element): Cell | undefined {
+  const row = cell.parentElement;
+  return row && row.childElementCount > 1 ? { row, column: [...row.children].indexOf(cell) } : undefined;
+}
+
+/** As they are shown: a component has its own, with places for those that it is given. */
+function childrenOf(element: Element): Iterable<Node> {
+  if (element instanceof HTMLDetailsElement && !element.open) return element.querySelectorAll(":scope > summary");
+  const given = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
+  return given.length > 0 ? given : (element.shadowRoot ?? element).childNodes;
+}
+
+/** Pages hide so what is only for screen readers, such as a price that stands beside it once more. */
+function isOnlySpoken(element: Element, { overflow }: CSSStyleDeclaration): boolean {
+  if (!/hidden|clip/.test(overflow)) return false;
+  const { width, height } = element.getBoundingClientRect();
+  return width <= 1 && height <= 1;
 }

@@ -1,0 +1,58 @@
+/** What is read of a page, with "~~" around what is struck out there, such as an old price. */
+export class PageText {
+  private readonly pieces: string[] = [];
+  private isStruck = false;
+  /** The browser keeps each one up to date, so one for every text would slow the page down. */
+  private readonly range = document.createRange();
+
+  add(gap: string, text: string, isStruck = false): void {
+    const goesOn = this.isStruck && isStruck && !/[\t\n]/.test(gap);
+    if (this.isStruck && !goesOn) this.pieces.push("~~");
+    this.pieces.push(gap);
+    if (isStruck && !goesOn) this.pieces.push("~~");
+    this.pieces.push(text);
+    this.isStruck = isStruck;
+  }
+
+  end(): string {
+    this.add("", "");
+    // A tab in front tells that the first column is empty there.
+    return this.pieces.join("").replace(/^\n+|\s+$/g, "");
+  }
+
+  /** A wrapped text has one for each line, and one that isn't drawn has none. */
+  boxesOf(text: Text): DOMRect[] {
+    this.range.selectNodeContents(text);
+    return [...this.range.getClientRects()];
+  }
+
+  /** Between two texts that follow each other: the cents of a price are often only raised, or smaller. */
+  gapOnLine(before: Text, after: Text): string {
+    if (/\s$/.test(before.data) || /^\s/.test(after.data) || blockOf(before) !== blockOf(after)) return " ";
+    const [end, start] = [this.boxesOf(before).at(-1), this.boxesOf(after)[0]];
+    if (!end || !start) return "";
+    const isOnLine = start.top < end.bottom && end.top < start.bottom;
+    const isFigure = /\d$/.test(before.data) && /^\d/.test(after.data);
+    if (isFigure && isOnLine && sizeOf(before) !== sizeOf(after)) {
+      const isRaised = start.height < end.height && start.top + start.bottom < end.top + end.bottom;
+      return isRaised ? "^" : " ";
+    }
+    const isBeside = start.left - end.right >= 1 || end.left - start.right >= 1;
+    return isBeside || !isOnLine ? " " : "";
+  }
+}
+
+function blockOf({ parentElement }: Text): Element | null {
+  let block = parentElement;
+  while (block && /^(inline|contents|ruby)/.test(getComputedStyle(block).display)) block = block.parentElement;
+  return block;
+}
+
+const sizeOf = ({ parentElement }: Text) => parentElement && getComputedStyle(parentElement).fontSize;
+
+/** A line goes on into all that stands in an element, but not into a box of its own. */
+export function isStruckIn(style: CSSStyleDeclaration, isStruckAround: boolean): boolean {
+  const { textDecorationLine, display, position, float } = style;
+  if (textDecorationLine.includes("line-through")) return true;
+  return isStruckAround && !display.startsWith("inline-") && float === "none" && !/absolute|fixed/.test(position);
+}
