@@ -107,7 +107,6 @@ export class HtmlText {
     if (!address) return;
     if (this.pieces.length > from) this.pieces.push(` <${address}>`);
     else this.write(`<${address}>`);
-    this.gap ||= " ";
     this.link.address = "";
   }
 

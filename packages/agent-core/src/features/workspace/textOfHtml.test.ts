@@ -19,6 +19,7 @@ test.each([
   ["the parts of a price", "<b>$</b><b>1</b><b>,</b><b>249</b><b>.99</b>", "$ 1,249.99"],
   ["an old price", "<s><div>$49</div></s><div>$39</div>", "~~$49~~\n$39"],
   ["neighbours", "<i>Stock 5</i><i>Sold 3</i><button>1</button><button>2</button>", "Stock 5 Sold 3 1 2"],
+  ["links", "<a href=/1>1</a><a href=/2>2</a>.", "1 <https://shop.example/1> 2 <https://shop.example/2>."],
   ["blocks", "12<main>8</main>3<figcaption>4</figcaption>", "12\n8\n3\n4"],
   [
     "what a script may show",
