@@ -106,10 +106,15 @@ test("text and snapshot tell prices as they are seen: raised cents, old ones str
     </div>
     <p><span class="spoken">$13.49</span>$<b>13</b><sup>49</sup> <span class="old"><b>$</b>19</span><span>$15</span></p>
     <p><i>12</i><i>8</i>order 12<b>34</b></p>
-    <details><summary>More</summary>$99</details>`);
-  const seen = "\tPrice\tRefund\n#1\t\t7 / 8\n#2\t\t9\n\t6\n$13^49 ~~$19~~$15\n12 8 order 1234\nMore";
+    <details><summary>More</summary>$99</details>
+    <button>Buy for 13<sup>49</sup><b class="spoken"> a mug</b></button>`);
+  const seen = "\tPrice\tRefund\n#1\t\t7 / 8\n#2\t\t9\n\t6\n$13^49 ~~$19~~$15\n12 8 order 1234\nMore\nBuy for 13^49";
   expect(await ask("browser_get_text")).toBe(seen);
-  expect(Object(await ask("browser_snapshot")).text.replace(/\[\d+ (.*?)\]/g, "$1")).toBe(seen);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  expect(text.replace(/\[\d+ (.*?)\]/g, "$1")).toBe(seen);
+  // A name tells also what is only for screen readers.
+  expect(elements.at(-1).name).toBe("Buy for 13^49\na mug");
+  await ask("browser_click", { elementIndex: elements.at(-1).index, beside: "$13^49 ~~$19~~$15" });
   // A page whose parts are all placed has a body without a height.
   await evaluate(`void (document.body.innerHTML = "<main style='position: absolute'>$13</main>",
     document.body.style = document.documentElement.style = "height: 0; overflow-x: hidden")`);

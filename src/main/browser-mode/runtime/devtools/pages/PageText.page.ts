@@ -3,7 +3,7 @@ export class PageText {
   private readonly pieces: string[] = [];
   private isStruck = false;
   /** The browser keeps each one up to date, so one for every text would slow the page down. */
-  private readonly range = document.createRange();
+  private static range?: Range;
 
   add(gap: string, text: string, isStruck = false): void {
     const goesOn = this.isStruck && isStruck && !/[\t\n]/.test(gap);
@@ -22,8 +22,9 @@ export class PageText {
 
   /** A wrapped text has one for each line, and one that isn't drawn has none. */
   boxesOf(text: Text): DOMRect[] {
-    this.range.selectNodeContents(text);
-    return [...this.range.getClientRects()];
+    PageText.range ??= document.createRange();
+    PageText.range.selectNodeContents(text);
+    return [...PageText.range.getClientRects()];
   }
 
   /** Between two texts that follow each other: the cents of a price are often only raised, or smaller. */

@@ -1,8 +1,9 @@
+import { textOf } from "./textOf.page.ts";
+
 const BUTTON_TYPES = ["submit", "button", "reset"];
 
 export function nameOf(element: Element): string {
-  // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-  const text = (element instanceof HTMLElement ? element.innerText : element.textContent)?.trim();
+  const text = element instanceof HTMLElement ? textOf(element, true) : element.textContent?.trim();
   return givenNameOf(element) || text || hintOf(element) || shownValueOf(element);
 }
 

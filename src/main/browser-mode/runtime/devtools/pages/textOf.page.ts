@@ -10,12 +10,12 @@ interface Cell {
 
 /**
  * What a reader sees. The browser's own `innerText` makes 1349 of $13 and raised cents, tells an old price like the new
- * one, and writes a cell that holds a block on a line of its own.
+ * one, and writes a cell that holds a block on a line of its own. What is only for screen readers counts in names: they
+ * tell what a picture on a button doesn't.
  */
-export function textOfPage(): string {
+export function textOf(root: Element, hasSpoken = false): string {
   const page = new PageText();
-  if (!document.body) return "";
-  const cells = cellsOfTables();
+  const cells = cellsOfTables(root);
   let last: { cell?: Cell; text?: Text } | undefined;
   /** Since the last text. */
   let gap = "";
@@ -53,7 +53,8 @@ export function textOfPage(): string {
   function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
     const style = getComputedStyle(element);
     const { display, visibility, whiteSpaceCollapse } = style;
-    if ((!element.checkVisibility() && display !== "contents") || isOnlySpoken(element, style)) return;
+    if (!element.checkVisibility() && display !== "contents") return;
+    if (!hasSpoken && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? cellInRow(element) : undefined) ?? cellAround;
     const isStruck = isStruckIn(style, isStruckAround);
     const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
@@ -73,13 +74,13 @@ export function textOfPage(): string {
     if (isBlock) gap = "\n";
   }
 
-  read(document.body, undefined, false);
+  read(root, undefined, false);
   return page.end();
 }
 
-function cellsOfTables(): Map<Element, Cell> {
+function cellsOfTables(root: Element): Map<Element, Cell> {
   const cells = new Map<Element, Cell>();
-  for (const [row, placed] of cellsByRow(document.body, (cell) => cell.getClientRects().length > 0)) {
+  for (const [row, placed] of cellsByRow(root, (cell) => cell.getClientRects().length > 0)) {
     // A page that is laid out by a table, or a title above its columns, keeps its lines.
     if (placed.length === 1) continue;
     const hasTable = row.querySelector("table") !== null;
