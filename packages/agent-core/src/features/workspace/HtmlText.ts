@@ -11,8 +11,11 @@ const TABLE = /^(table|grid|treegrid)$/;
 const SECTION = /^(thead|tbody|tfoot)$/;
 const ROW = /^(tr|row)$/;
 const CELL = /^(td|th|cell|gridcell|columnheader|rowheader)$/;
+const TABLE_PART = /^(table|thead|tbody|tfoot|tr|td|th)$/;
 /** As far as merged cells count: a page that is made to hang could ask for any number. */
 const MOST_COLUMNS = 50;
+/** As in browsers. */
+const MOST_DEPTH = 512;
 
 type Attributes = ReadonlyMap<string, string>;
 
@@ -47,54 +50,49 @@ interface Place {
 export class HtmlText {
   private readonly pieces: string[] = [];
   private readonly rows: Row[] = [];
-  /** Of the open elements that say something, with how many of that name were open around each. */
-  private readonly places: { name: string; depth: number; place: Place }[] = [{ name: "", depth: 0, place: {} }];
-  private readonly placesByName = new Map<string, number[]>();
-  private readonly counts = new Map<string, number>();
+  private readonly open: { name: string; isBlock: boolean; place: Place }[] = [];
   private link = { address: "", from: 0 };
   private last: { place: Place; text: string } = { place: {}, text: "" };
   /** What has come since the last text. */
   private gap = "";
-  private tags: "" | "into" | "out of" | "beside" = "";
+  private hasTags = false;
 
   addText(text: string): void {
     const { isKept, column } = this.place;
     // Price lists in plain text, too.
-    const lines = isKept && column === undefined ? text.split(/\r?\n/) : [text.replace(/\s+/g, " ")];
-    for (const [index, line] of lines.entries()) {
+    const isPlain = isKept && column === undefined;
+    for (const [index, line] of (isPlain ? text.split(/\r?\n/) : [text]).entries()) {
       if (index > 0) this.gap = "\n";
-      const words = isKept ? line.trimEnd() : line.trim();
-      if (/^\s/.test(line) && !isKept) this.gap ||= " ";
-      if (words) this.write(words);
-      if (words && /\s$/.test(line)) this.gap = " ";
+      const words = line.trim();
+      const start = words ? line.indexOf(words) : line.length;
+      const addBlank = (blank: string) => {
+        if (isPlain) this.gap += blank;
+        else if (blank) this.gap ||= " ";
+      };
+      addBlank(line.slice(0, start));
+      if (!words) continue;
+      this.write(isPlain ? words : words.replace(/\s+/g, " "));
+      addBlank(line.slice(start + words.length));
     }
   }
 
   startElement(name: string, attributes: Attributes): void {
-    this.tags = /^(out|beside)/.test(this.tags) ? "beside" : "into";
-    if (BLOCK.test(name)) this.gap = "\n";
-    else if (BOX.test(name)) this.gap ||= " ";
+    const isBlock = this.noteTag(name);
     if (EMPTY.test(name)) return;
-    if (UNENDED.test(name)) this.leave(this.placesByName.get(name)?.at(-1));
-    const place = this.placeIn(name, attributes);
-    const depth = this.counts.get(name) ?? 0;
-    this.counts.set(name, depth + 1);
-    if (!place) return;
-    const ofName = this.placesByName.get(name) ?? [];
-    this.placesByName.set(name, ofName);
-    ofName.push(this.places.length);
-    this.places.push({ name, depth, place: { ...this.place, ...place } });
+    if (UNENDED.test(name)) {
+      const block = this.open.findLastIndex((it) => it.isBlock);
+      if (this.open[block]?.name === name) this.leave(block);
+    }
+    const own = this.placeIn(name, attributes);
+    const place = own ? { ...this.place, ...own } : this.place;
+    if (this.open.length < MOST_DEPTH) this.open.push({ name, isBlock, place });
   }
 
   endElement(name: string): void {
-    this.tags = this.tags === "beside" ? "beside" : "out of";
-    if (BLOCK.test(name)) this.gap = "\n";
-    else if (BOX.test(name)) this.gap ||= " ";
-    const depth = (this.counts.get(name) ?? 0) - 1;
-    if (depth < 0) return;
-    this.counts.set(name, depth);
-    const at = this.placesByName.get(name)?.at(-1);
-    if (at !== undefined && depth <= (this.places[at]?.depth ?? 0)) this.leave(at);
+    this.noteTag(name);
+    // A stray end within a cell doesn't end what stands around the table.
+    const from = TABLE_PART.test(name) ? 0 : (this.place.cellAt ?? 0);
+    this.leave(this.open.findLastIndex((it, index) => index >= from && it.name === name));
   }
 
   startLink(address: string): void {
@@ -120,7 +118,16 @@ export class HtmlText {
   }
 
   private get place(): Place {
-    return this.places.at(-1)?.place ?? {};
+    return this.open.at(-1)?.place ?? {};
+  }
+
+  private noteTag(name: string): boolean {
+    const isBlock = BLOCK.test(name);
+    if (isBlock) this.gap = "\n";
+    else if (BOX.test(name)) this.gap ||= " ";
+    // It only says where a long word may be wrapped.
+    this.hasTags ||= name !== "wbr";
+    return isBlock;
   }
 
   private write(text: string): void {
@@ -129,7 +136,7 @@ export class HtmlText {
     this.pieces.push(text);
     this.last = { place, text };
     this.gap = "";
-    this.tags = "";
+    this.hasTags = false;
   }
 
   /** An old price, say. In a table, each cell of a row that is struck out tells it. */
@@ -152,11 +159,9 @@ export class HtmlText {
       return `\n${"| ".repeat(column + 1)}`;
     }
     if (column !== before.column) return column === undefined ? "\n" : `${" |".repeat(column - (before.column ?? 0))} `;
-    if (this.gap || !this.tags) return this.gap;
     // Cents: nothing else tells 13 and 49 from 1349.
-    if (/\d$/.test(textBefore) && /^\d/.test(text)) return isRaised && !before.isRaised ? "^" : " ";
-    // Some pages put each part of a price, also its point, into an element of its own.
-    return this.tags === "beside" && !/^[.,]/.test(text) && !/^[.,]$/.test(textBefore) ? " " : "";
+    const isFigure = this.hasTags && /\d$/.test(textBefore) && /^\d/.test(text);
+    return this.gap || (isFigure ? (isRaised && !before.isRaised ? "^" : " ") : "");
   }
 
   /** What the element says of all that is in it. */
@@ -186,20 +191,16 @@ export class HtmlText {
       table.covered = before.map((rows) => rows - 1);
       const row = { before, after: table.covered, column: 0, cells: 0, hasTable: false, breaks: [] };
       this.rows.push(row);
-      return { ...outsideOfRows, row, rowAt: this.places.length };
+      return { ...outsideOfRows, row, rowAt: this.open.length };
     }
     if (!isA(CELL)) return undefined;
     this.leave(this.place.cellAt);
     const { row } = this.place;
-    return row && { column: columnIn(row, attributes), cellAt: this.places.length };
+    return row && { column: columnIn(row, attributes), cellAt: this.open.length };
   }
 
-  private leave(at = this.places.length): void {
-    while (this.places.length > at) {
-      const { name, depth } = this.places.pop() ?? { name: "", depth: 0 };
-      this.placesByName.get(name)?.pop();
-      this.counts.set(name, depth);
-    }
+  private leave(at = -1): void {
+    if (at >= 0) this.open.splice(at);
   }
 }
 
@@ -207,8 +208,6 @@ function columnIn(row: Row, attributes: Attributes): number {
   const numberOf = (name: string) => Number(attributes.get(name) ?? attributes.get(`aria-${name}`) ?? 1);
   let { column } = row;
   while ((row.before[column] ?? 0) > 0) column++;
-  const told = numberOf("colindex") - 1;
-  if (told > column && told < MOST_COLUMNS) column = told;
   const end = Math.max(column + 1, Math.min(column + numberOf("colspan"), MOST_COLUMNS) || 0);
   const covers = (numberOf("rowspan") || Number.POSITIVE_INFINITY) - 1;
   for (let covered = column; covered < Math.min(end, MOST_COLUMNS); covered++) row.after[covered] = covers;
