@@ -114,7 +114,9 @@ test("text and snapshot tell prices as they are seen: raised cents, old ones str
   expect(text.replace(/\[\d+ (.*?)\]/g, "$1")).toBe(seen);
   // A name tells also what is only for screen readers.
   expect(elements.at(-1).name).toBe("Buy for 13^49\na mug");
-  await ask("browser_click", { elementIndex: elements.at(-1).index, beside: "$13^49 ~~$19~~$15" });
+  const click = (beside: string) => ask("browser_click", { elementIndex: elements.at(-1).index, beside });
+  await expect(click("$13^19")).rejects.toThrow("stands beside");
+  await click("$13^49 ~~$19~~$15");
   // A page whose parts are all placed has a body without a height.
   await evaluate(`void (document.body.innerHTML = "<main style='position: absolute'>$13</main>",
     document.body.style = document.documentElement.style = "height: 0; overflow-x: hidden")`);

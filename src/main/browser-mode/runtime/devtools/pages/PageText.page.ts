@@ -21,25 +21,25 @@ export class PageText {
   }
 
   /** A wrapped text has one for each line, and one that isn't drawn has none. */
-  boxesOf(text: Text): DOMRect[] {
+  boxesOf(text: Text): DOMRectList {
     PageText.range ??= document.createRange();
     PageText.range.selectNodeContents(text);
-    return [...PageText.range.getClientRects()];
+    return PageText.range.getClientRects();
   }
 
   /** Between two texts that follow each other: the cents of a price are often only raised, or smaller. */
   gapOnLine(before: Text, after: Text): string {
     if (/\s$/.test(before.data) || /^\s/.test(after.data) || blockOf(before) !== blockOf(after)) return " ";
-    const [end, start] = [this.boxesOf(before).at(-1), this.boxesOf(after)[0]];
+    const [end, start] = [[...this.boxesOf(before)].at(-1), this.boxesOf(after)[0]];
     if (!end || !start) return "";
-    const isOnLine = start.top < end.bottom && end.top < start.bottom;
-    const isFigure = /\d$/.test(before.data) && /^\d/.test(after.data);
-    if (isFigure && isOnLine && sizeOf(before) !== sizeOf(after)) {
+    const size = sizeOf(after);
+    if (/\d$/.test(before.data) && /^\d/.test(after.data) && sizeOf(before) !== size) {
       const isRaised = start.height < end.height && start.top + start.bottom < end.top + end.bottom;
       return isRaised ? "^" : " ";
     }
-    const isBeside = start.left - end.right >= 1 || end.left - start.right >= 1;
-    return isBeside || !isOnLine ? " " : "";
+    // Also a word that is marked as found has some room around it, but less than a blank.
+    const isOnLine = start.top < end.bottom && end.top < start.bottom;
+    return isOnLine && Math.max(start.left - end.right, end.left - start.right) >= size / 4 ? " " : "";
   }
 }
 
@@ -49,11 +49,14 @@ function blockOf({ parentElement }: Text): Element | null {
   return block;
 }
 
-const sizeOf = ({ parentElement }: Text) => parentElement && getComputedStyle(parentElement).fontSize;
+const sizeOf = ({ parentElement }: Text) =>
+  parentElement ? Number.parseFloat(getComputedStyle(parentElement).fontSize) : 0;
 
 /** A line goes on into all that stands in an element, but not into a box of its own. */
 export function isStruckIn(style: CSSStyleDeclaration, isStruckAround: boolean): boolean {
-  const { textDecorationLine, display, position, float } = style;
-  if (textDecorationLine.includes("line-through")) return true;
-  return isStruckAround && !display.startsWith("inline-") && float === "none" && !/absolute|fixed/.test(position);
+  if (style.textDecorationLine.includes("line-through")) return true;
+  // Each value costs time, and few pages strike out much.
+  if (!isStruckAround) return false;
+  const { display, position, float } = style;
+  return !display.startsWith("inline-") && float === "none" && !/absolute|fixed/.test(position);
 }

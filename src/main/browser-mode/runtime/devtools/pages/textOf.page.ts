@@ -4,8 +4,8 @@ import { isStruckIn, PageText } from "./PageText.page.ts";
 interface Cell {
   row: Element;
   column: number;
-  /** Its row has another table in it. */
-  hasTable?: boolean;
+  /** The table only lays out the page: there is another one in the row, or only the style sheet makes a table of it. */
+  isLayout: boolean;
 }
 
 /**
@@ -16,6 +16,8 @@ interface Cell {
 export function textOf(root: Element, hasSpoken = false): string {
   const page = new PageText();
   const cells = cellsOfTables(root);
+  /** With how many cells of each have come. */
+  const styledRows = new Map<Element, number>();
   let last: { cell?: Cell; text?: Text } | undefined;
   /** Since the last text. */
   let gap = "";
@@ -32,7 +34,7 @@ export function textOf(root: Element, hasSpoken = false): string {
     const newLine = `\n${"\t".repeat(column)}`;
     if (cell?.row !== before?.row || (before && column < before.column)) return newLine;
     if (before && column > before.column) return "\t".repeat(column - before.column);
-    if (cell && gap.includes("\n")) return cell.hasTable ? newLine : " / ";
+    if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
     return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
   }
 
@@ -50,20 +52,28 @@ export function textOf(root: Element, hasSpoken = false): string {
     addBlank(text.data.slice(start + words.length));
   }
 
+  function styledCell({ parentElement: row }: Element): Cell | undefined {
+    if (!row || row.childElementCount === 1) return undefined;
+    const column = styledRows.get(row) ?? 0;
+    styledRows.set(row, column + 1);
+    return { row, column, isLayout: true };
+  }
+
   function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
     const style = getComputedStyle(element);
     const { display, visibility, whiteSpaceCollapse } = style;
     if (!element.checkVisibility() && display !== "contents") return;
     if (!hasSpoken && isOnlySpoken(element, style)) return;
-    const cell = cells.get(element) ?? (display === "table-cell" ? cellInRow(element) : undefined) ?? cellAround;
+    const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
     const isStruck = isStruckIn(style, isStruckAround);
     const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
     if (isBlock) gap = "\n";
     if (element instanceof HTMLSelectElement) {
       for (const { label } of element.options) {
-        write(label, cell, isStruck);
         gap = "\n";
+        write(label, cell, isStruck);
       }
+      gap = "\n";
     } else {
       for (const node of childrenOf(element)) {
         if (node instanceof Element) read(node, cell, isStruck);
@@ -83,16 +93,10 @@ function cellsOfTables(root: Element): Map<Element, Cell> {
   for (const [row, placed] of cellsByRow(root, (cell) => cell.getClientRects().length > 0)) {
     // A page that is laid out by a table, or a title above its columns, keeps its lines.
     if (placed.length === 1) continue;
-    const hasTable = row.querySelector("table") !== null;
-    for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, hasTable });
+    const isLayout = row.querySelector("table") !== null;
+    for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
   }
   return cells;
-}
-
-/** Only the style sheet makes a table of it. */
-function cellInRow(cell: Element): Cell | undefined {
-  const row = cell.parentElement;
-  return row && row.childElementCount > 1 ? { row, column: [...row.children].indexOf(cell) } : undefined;
 }
 
 /** As they are shown: a component has its own, with places for those that it is given. */
