@@ -6,24 +6,30 @@ const MOST_SPANNED = 1000;
 
 /**
  * The cells of each row below an element, at their columns. Where a merged cell covers a column there is none: what stands
- * behind it would otherwise move under another heading, a refund under the price.
+ * behind it would otherwise move under another heading, a refund under the price. What was copied, without `isShown`, is
+ * read as the editor does into which it goes: by a table's own tags.
  */
 export function cellsByRow(
   root: Element,
-  isShown = (_element: Element) => true,
+  isShown?: (element: Element) => boolean,
 ): Map<Element, (Element | undefined)[]> {
   const found = new Map(Array.from(root.querySelectorAll(ROWS), (row): [Element, Element[]] => [row, []]));
   for (const cell of root.querySelectorAll(CELLS)) {
     const above = cell.parentElement?.closest(`${ROWS}, ${CELLS}`);
     // A cell within a cell belongs to no row.
-    if (above && isShown(cell)) found.get(above)?.push(cell);
+    if (above && isShown?.(cell) !== false) found.get(above)?.push(cell);
   }
-  const toldColumn = toldColumns([...found.values()].flat());
+  const toldColumn = toldColumns(isShown ? [...found.values()].flat() : []);
+  const spanOf = (cell: Element, way: "col" | "row") => {
+    const { colSpan, rowSpan }: Partial<HTMLTableCellElement> = cell;
+    const told = isShown ? Math.min(Number(cell.getAttribute(`aria-${way}span`) ?? 1), MOST_SPANNED) : 1;
+    return (way === "col" ? colSpan : rowSpan) ?? (told >= 0 ? told : 1);
+  };
   const rows = new Map<Element, (Element | undefined)[]>();
   /** For each body of a table: how many more rows each column is covered for. */
   const covered = new Map<Element | null, number[]>();
   for (const [row, cells] of found) {
-    if (cells.length === 0 && !isShown(row)) continue;
+    if (cells.length === 0 && isShown?.(row) === false) continue;
     const before = covered.get(row.parentElement) ?? [];
     const after = before.map((count) => count - 1);
     const placed: (Element | undefined)[] = [];
@@ -58,10 +64,4 @@ function toldColumns(cells: Element[]): (cell: Element) => number | undefined {
     }),
   );
   return (cell) => columns.get(cell.closest(TABLES))?.get(indexOf(cell));
-}
-
-function spanOf(cell: Element, way: "col" | "row"): number {
-  const { colSpan, rowSpan }: Partial<HTMLTableCellElement> = cell;
-  const told = Math.min(Number(cell.getAttribute(`aria-${way}span`) ?? 1), MOST_SPANNED);
-  return (way === "col" ? colSpan : rowSpan) ?? (told >= 0 ? told : 1);
 }
