@@ -190,6 +190,11 @@ test.each([
     "Paid\tRefund\nMug\t9\t\nCup\t\t5",
     "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
   ],
+  [
+    "<table><tr><th aria-colindex=2>Paid<th aria-colindex=3>Refund<tr><td aria-colindex=1>Mug<td>9<td><tr><td>Cup<td><td>5</table>",
+    "Paid\tRefund\nMug\t9\t\nCup\t\t5",
+    "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
+  ],
   // Dragged from the empty corner itself, which leaves only a mark.
   [
     '<table><tr><th><br class="Apple-interchange-newline">Paid<th>Refund<tr><td>Mug<td>9<td><tr><td>Cup<td><td>5</table>',

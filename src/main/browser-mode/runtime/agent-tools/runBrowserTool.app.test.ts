@@ -76,9 +76,8 @@ test("a page's text has each row of a table as one, with a tab for an empty cell
   const merged = "<tr><td rowspan='2'>#4<td>Mug<td rowspan='2'>17.90<td></tr><tr><td>Cup<td>5.00</tr>";
   const grid = `<div role="row"><div role="cell">#5</div><div role="cell"></div><div role="cell">7.00</div></div>`;
   const { ask } = await onForm(`<p>Orders</p><table>${rows.join("")}${merged}</table>${grid}<p>End</p>`);
-  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
-  expect(text).toContain(
-    "Orders\n#1\tLee\t12.90\t\n\tBo\t\t48.00\n#3\tLee\t\t\n#4\tMug\t17.90\t\n\tCup\t\t5.00\n#5\t\t7.00\nEnd",
+  expect(await ask("browser_get_text")).toBe(
+    "Orders\n#1\tLee\t12.90\n\tBo\t\t48.00\n#3\tLee\n#4\tMug\t17.90\n\tCup\t\t5.00\n#5\t\t7.00\nEnd",
   );
 });
 
@@ -89,8 +88,39 @@ test("a page's text keeps plain rows apart, and what stands in a row beside its 
     row.innerHTML = "<td><div>#4</div></td><td><div>48.00</div></td>";
     row.append(Object.assign(document.createElement("div"), { textContent: "Refunded" }));
   </script>`);
-  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
-  expect(text).toContain("#1\t15\n\tBo\n5\t\n#4\n\t\n48.00\n\t\nRefunded");
+  expect(await ask("browser_get_text")).toBe("#1\t15\n\tBo\n5\n#4\t48.00\nRefunded");
+});
+
+test("text and snapshot tell prices as they are seen: raised cents, old ones struck out, each under its heading", async () => {
+  const cell = (index: number, text: string) => `<div role="gridcell" aria-colindex="${index}">${text}</div>`;
+  const { ask, evaluate } = await onForm(`<style>
+      .old { text-decoration: line-through }
+      .spoken { position: absolute; width: 1px; height: 1px; overflow: hidden }
+      i { margin-right: 8px }
+      [role=row] { display: grid; grid-template-columns: repeat(9, 90px) }
+    </style>
+    <div role="grid">
+      <div role="row">${cell(1, "")}${cell(4, "Price")}${cell(5, "Refund")}</div>
+      <div role="row">${cell(1, "#1")}<div role="gridcell" aria-colindex="5" style="grid-column: 3"><p>7</p><p>8</p></div></div>
+      <div role="row">${cell(1, "#2")}${cell(5, "9")}${cell(4, "6")}</div>
+    </div>
+    <p><span class="spoken">$13.49</span>$<b>13</b><sup>49</sup> <span class="old"><b>$</b>19</span><span>$15</span></p>
+    <p><i>12</i><i>8</i>order 12<b>34</b></p>
+    <details><summary>More</summary>$99</details>
+    <button>Buy for 13<sup>49</sup><b class="spoken"> a mug</b></button>`);
+  const seen = "\tPrice\tRefund\n#1\t\t7 / 8\n#2\t\t9\n\t6\n$13^49 ~~$19~~$15\n12 8 order 1234\nMore\nBuy for 13^49";
+  expect(await ask("browser_get_text")).toBe(seen);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  expect(text.replace(/\[\d+ (.*?)\]/g, "$1")).toBe(seen);
+  // A name tells also what is only for screen readers.
+  expect(elements.at(-1).name).toBe("Buy for 13^49\na mug");
+  const click = (beside: string) => ask("browser_click", { elementIndex: elements.at(-1).index, beside });
+  await expect(click("$13^19")).rejects.toThrow("stands beside");
+  await click("$13^49 ~~$19~~$15");
+  // A page whose parts are all placed has a body without a height.
+  await evaluate(`void (document.body.innerHTML = "<main style='position: absolute'>$13</main>",
+    document.body.style = document.documentElement.style = "height: 0; overflow-x: hidden")`);
+  expect(Object(await ask("browser_snapshot")).text).toBe("$13");
 });
 
 test("the current tab follows new, switched and closed tabs", async () => {

@@ -613,8 +613,8 @@ function tellChange({ place, row }: SeenElement, { element, changes, reading }: 
 
 const tellNow = (changes: Change[]) => listOf(changes.map(({ now = "" }) => JSON.stringify(now)));
 
-/** Pages write one text in several pieces, or in capitals. */
-const plainOf = (text = "") => text.replace(/\s/g, "").toLowerCase();
+/** Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out. */
+const plainOf = (text = "") => text.replace(/[\s^]|~~/g, "").toLowerCase();
 
 /** Whether the texts say the name less often once another stands at that place. It may go over several of them. */
 function losesName(name: string, texts: string[], index: number, now: string): boolean {

@@ -84,9 +84,10 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
   add(COLOUR, coloursOf(element));
+  const isFolded = element instanceof HTMLDetailsElement && !element.open;
   for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
     if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
-    else if (node instanceof Text) add(`/${index}${momentOf(element) && MOMENT}`, node.data, node);
+    else if (node instanceof Text && !isFolded) add(`/${index}${momentOf(element) && MOMENT}`, node.data, node);
   }
   span.to = reading.texts.length;
 }
