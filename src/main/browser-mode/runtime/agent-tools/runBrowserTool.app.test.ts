@@ -331,6 +331,47 @@ test("rows that say the same are told by the colours of their drawings, which ma
   expect(await evaluate("did")).toBe(1);
 });
 
+test.each([
+  ["a shape", `<path d="M0 0h9v9z">`, `<path d="M0 0v9h9z">`],
+  ["a class", `<path class="red">`, `<path>`],
+  [
+    "a gradient",
+    `<linearGradient><stop stop-color="#f00"></linearGradient>`,
+    `<linearGradient><stop></linearGradient>`,
+  ],
+])(
+  "of rows that say the same and are drawn anew in another order, none is pressed for %s of the other",
+  async (_, ...drawn) => {
+    const { ask, evaluate } = await onForm(`<style>.red { fill: red }</style><ul></ul><script>did = 0;
+    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
+      "<li><svg>" + it + "</svg>Case<button onclick='did++'>Delete</button></li>").join(""));
+    draw(${JSON.stringify(drawn)})</script>`);
+    await ask("browser_snapshot");
+    await evaluate(`draw(${JSON.stringify(drawn)})`);
+    await ask("browser_click", { elementIndex: 0 });
+    await evaluate(`draw(${JSON.stringify(drawn.toReversed())})`);
+    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
+    expect(await evaluate("did")).toBe(1);
+  },
+);
+
+test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>i { padding: 5px; background: white } :checked + i { background: blue }</style>
+    <h1>Settings</h1><label><input type="checkbox"><i></i>Gift wrap</label> <label><input type="radio"><i></i>By air</label>
+    <p>Open <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <p>Alerts <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <button><span>Save</span></button><script>did = []; const wave = document.createElement("div");
+    onclick = ({ target }) => target.matches("input, button, span") && did.push(target.closest("button, label").textContent);
+    onpointerup = ({ target }) => target.closest("button, label").prepend(wave)</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { index } of elements) await ask("browser_click", { elementIndex: index });
+  await ask("browser_snapshot");
+  await evaluate("wave.remove()");
+  await ask("browser_click", { elementIndex: 4 });
+  expect(await evaluate("did")).toEqual(["Gift wrap", "By air", "", "", "Save", "Save"]);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>

@@ -7,8 +7,9 @@ import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import {
   isChoice,
-  isColour,
+  isDrawing,
   isSpoken,
+  isSwatch,
   isWithin,
   type PageReading,
   readPage,
@@ -161,7 +162,11 @@ export class Sight {
   tellRestless(): string {
     const texts = [...this.told.keys()].flatMap((place) => {
       const text = this.page.get(place);
-      return text && !isColour(place) ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
+      return text && !isSwatch(place) && !isDrawing(place)
+        ? isSpoken(place)
+          ? JSON.stringify(text)
+          : "a picture or link"
+        : [];
     });
     return listOf([...new Set(texts)]);
   }
@@ -295,7 +300,9 @@ export class Sight {
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
       if (before.get(place) === text) continue;
-      const isInRow = !hasLost && row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
+      // What has no row of its own stands beside all of them.
+      const isInRow =
+        !hasLost && (row.place === WHOLE_PAGE ? isPress : isWithin(place, row.place) || around.has(place));
       if (isInRow && element.matches(TICKS)) this.ticked.set(place, text);
       if (isNews(place)) continue;
       for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
@@ -389,8 +396,9 @@ export class Sight {
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       // A dialog that still stands has nothing to do with what the page goes on showing behind it.
       if (tellsMoment(was) || (!wasClicked && !isWithin(was, seen.dialog))) return;
-      // Icons and maps may change theirs at any time. They only tell a row from others that say the same.
-      if (isColour(was) && !(hasTwin && isWithin(was, listed.place))) return;
+      // Icons and maps may change at any time. They only tell a row from others that say the same.
+      const isInRow = listed.place !== WHOLE_PAGE && isWithin(was, listed.place);
+      if ((isSwatch(was) && !isInRow) || (isDrawing(was) && !(isInRow && hasTwin))) return;
       changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };

@@ -15,11 +15,13 @@ export interface PageReading {
 const UNSPOKEN = "@unspoken";
 /** Ends the place of a text that tells a moment which the page gives as such, too: "36 min ago" goes on by itself. */
 const MOMENT = "@moment";
-/** Ends the place of the colours that a thing gives itself. */
-const COLOUR = `@colour${UNSPOKEN}`;
+/** End the places of what may change its look at any time: a field of one colour, and a drawing. */
+const [SWATCH, DRAWING] = [`@swatch${UNSPOKEN}`, `@drawing${UNSPOKEN}`];
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
 const TICK = "✓";
+const HOLDS_TICK = ":has(> [type=checkbox], > [type=radio])";
+const NAMES = /^(id|class|style|href|xlink:href|aria-.*|data-.*)$/;
 const TRANSPARENT = "rgba(0, 0, 0, 0)";
 
 export function readPage(): PageReading {
@@ -33,7 +35,9 @@ export const isWithin = (place: string, outer: string) =>
 
 export const isSpoken = (place: string) => !place.endsWith(UNSPOKEN);
 
-export const isColour = (place: string) => place.endsWith(COLOUR);
+export const isSwatch = (place: string) => place.endsWith(SWATCH);
+
+export const isDrawing = (place: string) => place.endsWith(DRAWING);
 
 export const tellsMoment = (place: string) => place.endsWith(MOMENT);
 
@@ -83,10 +87,17 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   for (const name of ["placeholder", "title", "alt", "aria-label"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
-  add(COLOUR, coloursOf(element));
-  for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
-    if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
-    else if (node instanceof Text) add(`/${index}${momentOf(element) && MOMENT}`, node.data, node);
+  add(SWATCH, swatchOf(element));
+  add(DRAWING, drawingOf(element));
+  // Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words.
+  const counts = new Map<string, number>();
+  for (const node of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes]) {
+    const kind = node.nodeName.replaceAll("@", "");
+    const count = (counts.get(kind) ?? 0) + 1;
+    counts.set(kind, count);
+    const step = `/${count}${kind}`;
+    if (node instanceof Element) readInto(reading, node, place + step, isShown);
+    else if (node instanceof Text) add(step + (momentOf(element) && MOMENT), node.data, node);
   }
   span.to = reading.texts.length;
 }
@@ -118,18 +129,29 @@ function addressOf(element: Element): string | undefined {
   const isEmpty = element.childNodes.length === 0;
   // A control that holds more may light up under the pointer.
   if (!isEmpty && element.closest(INTERACTIVE)) return undefined;
-  const { backgroundImage, backgroundColor } = getComputedStyle(element);
-  if (backgroundImage !== "none") return isEmpty || backgroundImage.includes("url(") ? backgroundImage : undefined;
-  const isSwatch = isEmpty && backgroundColor !== TRANSPARENT && !element.closest(INTERACTIVE);
-  return isSwatch ? backgroundColor : undefined;
+  const { backgroundImage } = getComputedStyle(element);
+  return isEmpty || backgroundImage.includes("url(") ? backgroundImage.replace("none", "") : undefined;
 }
 
-/** What a style sheet gives may light up under the pointer, as may a control, and a gradient's name is new each time. */
-function coloursOf(element: Element): string | undefined {
-  if (!(element instanceof SVGElement)) return undefined;
-  const given = ["fill", "stroke", "color"].map(
-    (name) => element.style.getPropertyValue(name) || element.getAttribute(name),
-  );
-  const colours = given.filter((it) => it && CSS.supports("color", it)).join(" ");
-  return colours && !element.closest(INTERACTIVE) ? colours : undefined;
+/** Neither the tick that a page draws itself nor what lights up in a control under the pointer tells things apart. */
+const belongsToControl = (element: Element) =>
+  element.closest(`${INTERACTIVE}, label`) !== null || element.closest(HOLDS_TICK)?.textContent === "";
+
+function swatchOf(element: Element): string | undefined {
+  if (element.childNodes.length > 0 || element instanceof SVGElement) return undefined;
+  const { backgroundColor } = getComputedStyle(element);
+  return backgroundColor === TRANSPARENT || belongsToControl(element) ? undefined : backgroundColor;
+}
+
+/** Its shapes and colours, in short. Names are new each time, also those of gradients. */
+function drawingOf(element: Element): string | undefined {
+  if (!(element instanceof SVGSVGElement) || element.ownerSVGElement || belongsToControl(element)) return undefined;
+  const looks = [element, ...element.querySelectorAll("*")].flatMap((part) => {
+    const { fill, stroke } = getComputedStyle(part);
+    const given = [...part.attributes].flatMap(({ name, value }) => (NAMES.test(name) ? [] : value));
+    return [part.localName, fill, stroke, ...given].filter((it) => !it.includes("url("));
+  });
+  let sum = 0;
+  for (const letter of looks.join(" ")) sum = (sum * 31 + letter.charCodeAt(0)) | 0;
+  return `drawing ${sum}`;
 }
