@@ -271,6 +271,18 @@ describe("working a page", () => {
     expect([await browser.scrollByScreen(pageId, -1), await browser.scrollByScreen(pageId, -1)]).toEqual([true, false]);
   });
 
+  test.each([
+    ["can be reached, as it handles the wheel itself", false, ["Ship"]],
+    ["is closed, whoever listens to the wheel", true, []],
+  ])("what a table cuts off %s", async (_, passive, names) => {
+    const pageId = await open(`<!doctype html><body style="margin: 0"><div style="height: 90vh; overflow: hidden">
+      <div style="overflow: hidden; height: 9000px"><p style="width: 3000px; text-align: right"><button>Ship</button></div></div>
+      <script>document.querySelector("div").addEventListener("wheel", () => {}, { passive: ${passive} })</script>`);
+    const { elements, screensBelow = 0 } = await browser.snapshot(pageId);
+    expect(elements.map(({ name }) => name)).toEqual(names);
+    expect([screensBelow > 1, await browser.scrollByScreen(pageId, 1)]).toEqual([!passive, !passive]);
+  });
+
   test("a chat that stands at its end can only be scrolled back", async () => {
     const pageId = await open(`<!doctype html><body style="margin: 0">
       <div style="display: flex; flex-direction: column-reverse; height: 100vh; overflow: auto"><p style="flex: 0 0 5000px">`);
