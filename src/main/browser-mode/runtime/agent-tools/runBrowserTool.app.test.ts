@@ -1129,20 +1129,20 @@ function hangFromPressOn(silent: string) {
   return () => sending.mockRestore();
 }
 
-test.each(["Input.dispatchMouseEvent", "Runtime.evaluate"])(
-  "a press after which the page hangs clicks nothing, and isn't held for good (%s)",
-  async (silent) => {
-    const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
+test.each([
+  ["Input.dispatchMouseEvent", "the page is still busy"],
+  ["Runtime.evaluate", "the page has hung since the press, and its click was held back"],
+])("a press after which the page hangs clicks nothing, and isn't held for good (%s)", async (silent, reason) => {
+  const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
       did = [];
       onpointerdown = onpointerup = ({ type }) => did.push(type);
     </script>`);
-    await ask("browser_snapshot");
-    const answerAgain = hangFromPressOn(silent);
-    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(/still busy|held back/);
-    answerAgain();
-    await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
-  },
-);
+  await ask("browser_snapshot");
+  const answerAgain = hangFromPressOn(silent);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(reason);
+  answerAgain();
+  await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
+});
 
 test("a press that a busy page has missed and never answered costs the person no click", async () => {
   const { ask, evaluate } = await onForm(`<h1>Order 17</h1><button onclick="did++">Refund</button><script>
