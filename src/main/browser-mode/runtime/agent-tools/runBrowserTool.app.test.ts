@@ -1350,13 +1350,15 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
     <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
     <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>
     <style>.tiny { width: 0; height: 0; opacity: 1 }</style><label>☐<input type="checkbox" aria-hidden="true" class="tiny"></label>
-    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>`);
-  for (const elementIndex of [0, 1, 2, 3]) {
+    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>
+    <p onclick="this.firstChild.checked = true"><input id="open" type="checkbox" role="switch" class="tiny"><i>☐</i></p>`);
+  for (const elementIndex of [0, 1, 2, 3, 5]) {
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex });
   }
-  const done = "[document.querySelector('input').checked, document.title, tiny.checked]";
-  expect(await evaluate(done)).toEqual([true, "late", true]);
+  const done =
+    "[document.querySelector('input').checked, document.title, tiny.checked, document.getElementById('open').checked]";
+  expect(await evaluate(done)).toEqual([true, "late", true, true]);
 });
 
 test("a choice that a page draws itself is told by its label and with what is chosen", async () => {
