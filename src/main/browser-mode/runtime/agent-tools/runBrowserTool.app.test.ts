@@ -342,7 +342,8 @@ test.each([
 ])(
   "of rows that say the same and are drawn anew in another order, none is pressed for %s of the other",
   async (_, ...drawn) => {
-    const { ask, evaluate } = await onForm(`<style>.red { fill: red }</style><ul></ul><script>did = 0;
+    const { ask, evaluate } =
+      await onForm(`<style>.red { fill: red } li:hover svg { stroke: blue }</style><ul></ul><script>did = 0;
     const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
       "<li><svg>" + it + "</svg>Case<button onclick='did++'>Delete</button></li>").join(""));
     draw(${JSON.stringify(drawn)})</script>`);

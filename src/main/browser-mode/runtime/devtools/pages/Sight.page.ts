@@ -241,8 +241,10 @@ export class Sight {
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
     if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now)) return false;
-    // More may show as soon as the pointer is there.
-    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now));
+    // More may show as soon as the pointer is there, and in other colours.
+    return now.changes.every(
+      (change) => change.before === undefined || isLook(change.place) || this.isKnown(change, now),
+    );
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -541,6 +543,8 @@ export class Sight {
 }
 
 export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
+
+const isLook = (place: string) => isSwatch(place) || isDrawing(place);
 
 /** Neither what a field holds, nor a tick, a link's address or a picture. */
 const isMereText = ({ place }: Change) => !place.includes("@");

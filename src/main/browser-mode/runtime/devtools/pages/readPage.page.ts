@@ -20,7 +20,7 @@ const [SWATCH, DRAWING] = [`@swatch${UNSPOKEN}`, `@drawing${UNSPOKEN}`];
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
 const TICK = "✓";
-const HOLDS_TICK = ":has(> [type=checkbox], > [type=radio])";
+const TICKS = "[type=checkbox], [type=radio]";
 const NAMES = /^(id|class|style|href|xlink:href|aria-.*|data-.*)$/;
 const TRANSPARENT = "rgba(0, 0, 0, 0)";
 
@@ -135,7 +135,11 @@ function addressOf(element: Element): string | undefined {
 
 /** Neither the tick that a page draws itself nor what lights up in a control under the pointer tells things apart. */
 const belongsToControl = (element: Element) =>
-  element.closest(`${INTERACTIVE}, label`) !== null || element.closest(HOLDS_TICK)?.textContent === "";
+  element.closest(`${INTERACTIVE}, label`) !== null || isDrawnTick(element.parentElement);
+
+/** Without any words, the real one comes first in its box. */
+const isDrawnTick = (box: Element | null): boolean =>
+  box?.textContent === "" && (box.firstElementChild?.matches(TICKS) || isDrawnTick(box.parentElement));
 
 function swatchOf(element: Element): string | undefined {
   if (element.childNodes.length > 0 || element instanceof SVGElement) return undefined;
