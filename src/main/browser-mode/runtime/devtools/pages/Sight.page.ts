@@ -162,11 +162,7 @@ export class Sight {
   tellRestless(): string {
     const texts = [...this.told.keys()].flatMap((place) => {
       const text = this.page.get(place);
-      return text && !isSwatch(place) && !isDrawing(place)
-        ? isSpoken(place)
-          ? JSON.stringify(text)
-          : "a picture or link"
-        : [];
+      return text && !isLook(place) ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
     });
     return listOf([...new Set(texts)]);
   }

@@ -130,7 +130,8 @@ function addressOf(element: Element): string | undefined {
   // A control that holds more may light up under the pointer.
   if (!isEmpty && element.closest(INTERACTIVE)) return undefined;
   const { backgroundImage } = getComputedStyle(element);
-  return isEmpty || backgroundImage.includes("url(") ? backgroundImage.replace("none", "") : undefined;
+  const isPicture = backgroundImage !== "none" && (isEmpty || backgroundImage.includes("url("));
+  return isPicture ? backgroundImage : undefined;
 }
 
 /** Neither the tick that a page draws itself nor what lights up in a control under the pointer tells things apart. */
