@@ -1362,6 +1362,15 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
   expect(await evaluate(done)).toEqual([true, "late", true, true]);
 });
 
+test("a box without a size is pressed where the page draws it, and not what else stands in its row", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div><input type="checkbox" style="width: 0; height: 0"><i onclick="did.push('tick')">☐</i>
+    <p style="padding: 30px" onclick="did.push('remove')">Remove</p></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["tick"]);
+});
+
 test("a choice that a page draws itself is told by its label and with what is chosen", async () => {
   const { ask } = await onForm(`<i id="rate">Rate</i><div role="combobox" id="all" aria-labelledby="rate all">All</div>
     <button role="combobox" aria-label="Carrier">UPS</button>`);

@@ -8,14 +8,15 @@ const SHARES = [0.5, 0.15, 0.85];
 
 /**
  * Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label, or
- * what is drawn around that box alone.
+ * what is drawn right behind such a box, or else around it, where no other control is.
  */
 export function shownPartOf(element: Element): Element {
   const isTick = element.matches("input:is([type=checkbox], [type=radio]):not([aria-hidden=true])");
   const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
   if (!isTick || (offsetWidth > 1 && offsetHeight > 1)) return element;
-  const isAlone = element.parentElement?.querySelectorAll(INTERACTIVE).length === 1;
-  return labels?.[0] ?? ((isAlone && element.parentElement) || element);
+  const { parentElement: around, nextElementSibling: behind } = element;
+  const isAlone = around?.querySelectorAll(INTERACTIVE).length === 1;
+  return labels?.[0] ?? ((isAlone && (behind ?? around)) || element);
 }
 
 /** A point at which a click reaches the element, which is scrolled into view if need be. */
