@@ -272,15 +272,18 @@ describe("working a page", () => {
   });
 
   test.each([
-    ["can be reached, as it handles the wheel itself", false, ["Ship"]],
-    ["is closed, whoever listens to the wheel", true, []],
-  ])("what a table cuts off %s", async (_, passive, names) => {
+    ["can be reached, as it scrolls that by the wheel", "scroll", false, ["Ship"]],
+    ["is closed, where the wheel moves it in another way, as in a carousel", "click", false, []],
+    ["is closed, whoever listens to the wheel", "scroll", true, []],
+  ])("what a table cuts off %s", async (_, other, passive, names) => {
     const pageId = await open(`<!doctype html><body style="margin: 0"><div style="height: 90vh; overflow: hidden">
       <div style="overflow: hidden; height: 9000px"><p style="width: 3000px; text-align: right"><button>Ship</button></div></div>
-      <script>document.querySelector("div").addEventListener("wheel", () => {}, { passive: ${passive} })</script>`);
+      <script>const box = document.querySelector("div"); box.addEventListener("${other}", () => {});
+      box.addEventListener("wheel", () => {}, { passive: ${passive} })</script>`);
     const { elements, screensBelow = 0 } = await browser.snapshot(pageId);
     expect(elements.map(({ name }) => name)).toEqual(names);
-    expect([screensBelow > 1, await browser.scrollByScreen(pageId, 1)]).toEqual([!passive, !passive]);
+    const isOpen = names.length > 0;
+    expect([screensBelow > 1, await browser.scrollByScreen(pageId, 1)]).toEqual([isOpen, isOpen]);
   });
 
   test("a chat that stands at its end can only be scrolled back", async () => {

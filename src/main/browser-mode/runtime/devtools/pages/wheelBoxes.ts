@@ -20,8 +20,10 @@ export async function noteWheelBoxes(connection: CdpConnection, pageId: string):
       const { objectId: box, subtype } = fieldsOf(value);
       if (subtype !== "node") return [];
       const { listeners } = await send("DOMDebugger.getEventListeners", { objectId: box, pierce: true });
-      const handles = readRecords(anyFields, listeners).some((it) => it.type === "wheel" && it.passive === false);
-      return handles ? Number(name) : [];
+      const heard = readRecords(anyFields, listeners);
+      const handles = heard.some((it) => it.type === "wheel" && it.passive === false);
+      // What moves its content in other ways, such as a carousel, would stay out of place.
+      return handles && heard.some((it) => it.type === "scroll") ? Number(name) : [];
     });
     const indexes = (await Promise.all(scrolls)).flat();
     await evaluateInSession(connection, sessionId, { expression: pageActionScript("noteWheelBoxes", indexes) });
