@@ -356,6 +356,17 @@ test.each([
   },
 );
 
+test("rows that only their ticks tell apart are looked at anew once a button has sorted them", async () => {
+  const { ask, evaluate } = await onForm(`<button onclick="draw([false, true])">Sort</button><ul></ul><script>did = 0;
+    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
+      "<li>Case <input type=checkbox " + (it ? "checked" : "") + "><button onclick='did++'>Delete</button></li>").join(""));
+    draw([true, false])</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("has changed");
+  expect(await evaluate("did")).toBe(0);
+});
+
 test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
   const { ask, evaluate } =
     await onForm(`<style>i { padding: 5px; background: white } :checked + i { background: blue }</style>

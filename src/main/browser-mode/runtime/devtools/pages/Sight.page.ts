@@ -298,9 +298,10 @@ export class Sight {
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
       if (before.get(place) === text) continue;
-      // What has no row of its own stands beside all of them.
+      // What has no row of its own stands beside all of them. A button may have drawn other things into these.
+      const isBeside = () => isPress && !this.elements.some((it) => it.row.place && isWithin(place, it.row.place));
       const isInRow =
-        !hasLost && (row.place === WHOLE_PAGE ? isPress : isWithin(place, row.place) || around.has(place));
+        !hasLost && (row.place === WHOLE_PAGE ? isBeside() : isWithin(place, row.place) || around.has(place));
       if (isInRow && element.matches(TICKS)) this.ticked.set(place, text);
       if (isNews(place)) continue;
       for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
