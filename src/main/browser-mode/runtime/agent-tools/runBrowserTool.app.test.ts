@@ -356,6 +356,16 @@ test.each([
   },
 );
 
+test("of cards that only a colour in a label tells apart, the next isn't pressed for the one that was seen", async () => {
+  const card = (colour: string) => `<h1>Product</h1><label><input type="checkbox">Case
+    <i style="padding: 5px; background: ${colour}"></i></label><button onclick="did++">Delete</button>`;
+  const { ask, evaluate } = await onForm(`<main>${card("red")}</main><script>did = 0</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`document.querySelector("main").innerHTML = ${JSON.stringify(card("blue"))}`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed");
+  expect(await evaluate("did")).toBe(0);
+});
+
 test("rows that only their ticks tell apart are looked at anew once a button has sorted them", async () => {
   const { ask, evaluate } = await onForm(`<button onclick="draw([false, true])">Sort</button><ul></ul><script>did = 0;
     const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
@@ -369,7 +379,7 @@ test("rows that only their ticks tell apart are looked at anew once a button has
 
 test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
   const { ask, evaluate } =
-    await onForm(`<style>i { padding: 5px; background: white } :checked + i { background: blue }</style>
+    await onForm(`<style>label input { opacity: 0 } i { padding: 5px; background: white } :checked + i { background: blue }</style>
     <h1>Settings</h1><label><input type="checkbox"><i></i>Gift wrap</label> <label><input type="radio"><i></i>By air</label>
     <p>Open <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
     <p>Alerts <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>

@@ -396,8 +396,7 @@ export class Sight {
       // A dialog that still stands has nothing to do with what the page goes on showing behind it.
       if (tellsMoment(was) || (!wasClicked && !isWithin(was, seen.dialog))) return;
       // Icons and maps may change at any time. They only tell a row from others that say the same.
-      const isInRow = listed.place !== WHOLE_PAGE && isWithin(was, listed.place);
-      if ((isSwatch(was) && !isInRow) || (isDrawing(was) && !(isInRow && hasTwin))) return;
+      if (isDrawing(was) && !(hasTwin && isWithin(was, listed.place))) return;
       changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };

@@ -26,7 +26,7 @@ const TRANSPARENT = "rgba(0, 0, 0, 0)";
 
 export function readPage(): PageReading {
   const reading: PageReading = { texts: [], sources: [], spans: new Map() };
-  if (document.body) readInto(reading, document.body, "", true);
+  if (document.body) readInto(reading, document.body, "", true, drawnTicks());
   return reading;
 }
 
@@ -71,7 +71,13 @@ export function wordsApartFrom(parts: Element[], { texts, spans }: PageReading):
   return texts.flatMap(([place, text], index) => (isSpoken(place) && !isLeftOut[index] ? text : [])).join(" ");
 }
 
-function readInto(reading: PageReading, element: Element, place: string, isParentShown: boolean): void {
+function readInto(
+  reading: PageReading,
+  element: Element,
+  place: string,
+  isParentShown: boolean,
+  ticks: ReadonlySet<Element>,
+): void {
   const hasBox = element.checkVisibility();
   // An element without a box of its own shows its content as its parent does.
   if (!hasBox && getComputedStyle(element).display !== "contents") return;
@@ -87,8 +93,8 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   for (const name of ["placeholder", "title", "alt", "aria-label"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
-  add(SWATCH, swatchOf(element));
-  add(DRAWING, drawingOf(element));
+  add(SWATCH, swatchOf(element, ticks));
+  add(DRAWING, drawingOf(element, ticks));
   // Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words.
   const counts = new Map<string, number>();
   for (const node of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes]) {
@@ -96,7 +102,7 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
     const count = (counts.get(kind) ?? 0) + 1;
     counts.set(kind, count);
     const step = `/${count}${kind}`;
-    if (node instanceof Element) readInto(reading, node, place + step, isShown);
+    if (node instanceof Element) readInto(reading, node, place + step, isShown, ticks);
     else if (node instanceof Text) add(step + (momentOf(element) && MOMENT), node.data, node);
   }
   span.to = reading.texts.length;
@@ -134,23 +140,41 @@ function addressOf(element: Element): string | undefined {
   return isPicture ? backgroundImage : undefined;
 }
 
-/** Neither the tick that a page draws itself nor what lights up in a control under the pointer tells things apart. */
-const belongsToControl = (element: Element) =>
-  element.closest(`${INTERACTIVE}, label`) !== null || isDrawnTick(element.parentElement);
+/**
+ * What a page draws for ticks that can't be seen, without words: what stands right behind one, and a box that holds no other
+ * control. It changes with the tick and tells no things apart.
+ */
+function drawnTicks(): ReadonlySet<Element> {
+  const ticks = [...document.querySelectorAll(TICKS)].filter(
+    (it) => it.clientWidth <= 1 || !it.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
+  );
+  return new Set(ticks.flatMap((it) => [it.nextElementSibling, boxOf(it)].filter(isWordless)));
+}
 
-/** Without any words, the real one comes first in its box. */
-const isDrawnTick = (box: Element | null): boolean =>
-  box?.textContent === "" && (box.firstElementChild?.matches(TICKS) || isDrawnTick(box.parentElement));
+const isWordless = (element: Element | null): element is Element => element?.textContent.trim() === "";
 
-function swatchOf(element: Element): string | undefined {
-  if (element.childNodes.length > 0 || element instanceof SVGElement) return undefined;
+/** A label holds what the tick is for, too. */
+function boxOf(tick: Element): Element {
+  const box = tick.parentElement;
+  const isItsOwn = isWordless(box) && !box.matches("label") && box.querySelectorAll(INTERACTIVE).length === 1;
+  return isItsOwn ? boxOf(box) : tick;
+}
+
+const isIn = (parts: ReadonlySet<Element>, element: Element | null): boolean =>
+  element !== null && (parts.has(element) || isIn(parts, element.parentElement));
+
+/** A control may light up under the pointer. The colour of a thing to choose is its own, and not the style sheet's. */
+function swatchOf(element: Element, ticks: ReadonlySet<Element>): string | undefined {
+  if (!(element instanceof HTMLElement) || element.childNodes.length > 0) return undefined;
   const { backgroundColor } = getComputedStyle(element);
-  return backgroundColor === TRANSPARENT || belongsToControl(element) ? undefined : backgroundColor;
+  if (backgroundColor === TRANSPARENT || element.closest(INTERACTIVE)) return undefined;
+  return element.style.backgroundColor || !isIn(ticks, element) ? backgroundColor : undefined;
 }
 
 /** Its shapes and colours, in short. Names are new each time, also those of gradients. */
-function drawingOf(element: Element): string | undefined {
-  if (!(element instanceof SVGSVGElement) || element.ownerSVGElement || belongsToControl(element)) return undefined;
+function drawingOf(element: Element, ticks: ReadonlySet<Element>): string | undefined {
+  if (!(element instanceof SVGSVGElement) || element.ownerSVGElement) return undefined;
+  if (element.closest(INTERACTIVE) || isIn(ticks, element)) return undefined;
   const looks = [element, ...element.querySelectorAll("*")].flatMap((part) => {
     const { fill, stroke } = getComputedStyle(part);
     const given = [...part.attributes].flatMap(({ name, value }) => (NAMES.test(name) ? [] : value));
