@@ -361,6 +361,69 @@ test("rows that say the same are told by the colours of their drawings, which ma
   expect(await evaluate("did")).toBe(1);
 });
 
+test.each([
+  ["a shape", `<path d="M0 0h9v9z">`, `<path d="M0 0v9h9z">`],
+  ["a class", `<path class="red">`, `<path>`],
+  [
+    "a gradient",
+    `<linearGradient><stop stop-color="#f00"></linearGradient>`,
+    `<linearGradient><stop></linearGradient>`,
+  ],
+])(
+  "of rows that say the same and are drawn anew in another order, none is pressed for %s of the other",
+  async (_, ...drawn) => {
+    const { ask, evaluate } =
+      await onForm(`<style>.red { fill: red } li:hover svg { stroke: blue }</style><ul></ul><script>did = 0;
+    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
+      "<li><svg>" + it + "</svg>Case<button onclick='did++'>Delete</button></li>").join(""));
+    draw(${JSON.stringify(drawn)})</script>`);
+    await ask("browser_snapshot");
+    await evaluate(`draw(${JSON.stringify(drawn)})`);
+    await ask("browser_click", { elementIndex: 0 });
+    await evaluate(`draw(${JSON.stringify(drawn.toReversed())})`);
+    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
+    expect(await evaluate("did")).toBe(1);
+  },
+);
+
+test("of cards that only a colour in a label tells apart, the next isn't pressed for the one that was seen", async () => {
+  const card = (colour: string) => `<h1>Product</h1><label><input type="checkbox">Case
+    <i style="padding: 5px; background: ${colour}"></i></label><button onclick="did++">Delete</button>`;
+  const { ask, evaluate } = await onForm(`<main>${card("red")}</main><script>did = 0</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`document.querySelector("main").innerHTML = ${JSON.stringify(card("blue"))}`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed");
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("rows that only their ticks tell apart are looked at anew once a button has sorted them", async () => {
+  const { ask, evaluate } = await onForm(`<button onclick="draw([false, true])">Sort</button><ul></ul><script>did = 0;
+    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
+      "<li>Case <input type=checkbox " + (it ? "checked" : "") + "><button onclick='did++'>Delete</button></li>").join(""));
+    draw([true, false])</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("has changed");
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>label input { opacity: 0 } i { padding: 5px; background: white } :checked + i { background: blue }</style>
+    <h1>Settings</h1><label><input type="checkbox"><i></i>Gift wrap</label> <label><input type="radio"><i></i>By air</label>
+    <p>Open <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <p>Alerts <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <button><span>Save</span></button><script>did = []; const wave = document.createElement("div");
+    onclick = ({ target }) => target.matches("input, button, span") && did.push(target.closest("button, label").textContent);
+    onpointerup = ({ target }) => target.closest("button, label").prepend(wave)</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { index } of elements) await ask("browser_click", { elementIndex: index });
+  await ask("browser_snapshot");
+  await evaluate("wave.remove()");
+  await ask("browser_click", { elementIndex: 4 });
+  expect(await evaluate("did")).toEqual(["Gift wrap", "By air", "", "", "Save", "Save"]);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>
@@ -1118,20 +1181,20 @@ function hangFromPressOn(silent: string) {
   return () => sending.mockRestore();
 }
 
-test.each(["Input.dispatchMouseEvent", "Runtime.evaluate"])(
-  "a press after which the page hangs clicks nothing, and isn't held for good (%s)",
-  async (silent) => {
-    const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
+test.each([
+  ["Input.dispatchMouseEvent", "the page is still busy"],
+  ["Runtime.evaluate", "the page has hung since the press, and its click was held back"],
+])("a press after which the page hangs clicks nothing, and isn't held for good (%s)", async (silent, reason) => {
+  const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
       did = [];
       onpointerdown = onpointerup = ({ type }) => did.push(type);
     </script>`);
-    await ask("browser_snapshot");
-    const answerAgain = hangFromPressOn(silent);
-    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(/still busy|held back/);
-    answerAgain();
-    await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
-  },
-);
+  await ask("browser_snapshot");
+  const answerAgain = hangFromPressOn(silent);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(reason);
+  answerAgain();
+  await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
+});
 
 test("a press that a busy page has missed and never answered costs the person no click", async () => {
   const { ask, evaluate } = await onForm(`<h1>Order 17</h1><button onclick="did++">Refund</button><script>
@@ -1339,13 +1402,24 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
     <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
     <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>
     <style>.tiny { width: 0; height: 0; opacity: 1 }</style><label>☐<input type="checkbox" aria-hidden="true" class="tiny"></label>
-    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>`);
-  for (const elementIndex of [0, 1, 2, 3]) {
+    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>
+    <p onclick="this.firstChild.checked = true"><input id="open" type="checkbox" role="switch" class="tiny"><i>☐</i></p>`);
+  for (const elementIndex of [0, 1, 2, 3, 5]) {
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex });
   }
-  const done = "[document.querySelector('input').checked, document.title, tiny.checked]";
-  expect(await evaluate(done)).toEqual([true, "late", true]);
+  const done =
+    "[document.querySelector('input').checked, document.title, tiny.checked, document.getElementById('open').checked]";
+  expect(await evaluate(done)).toEqual([true, "late", true, true]);
+});
+
+test("a box without a size is pressed where the page draws it, and not what else stands in its row", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div><input type="checkbox" style="width: 0; height: 0"><i onclick="did.push('tick')">☐</i>
+    <p style="padding: 30px" onclick="did.push('remove')">Remove</p></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["tick"]);
 });
 
 test("a choice that a page draws itself is told by its label and with what is chosen", async () => {
