@@ -24,7 +24,7 @@ const stages = {
   unit: async () => [await runTests("--project=node*", "--project=dom*")],
   app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.6)}`)];
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
   },
 };
 

@@ -1,7 +1,10 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
-import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
+import {
+  DOWNLOAD_OWNER_FILE,
+  resolveStoreProfileDir,
+} from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { connectToProfile, findPage, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
 import { CARD, launchWithPanel, sendInNewSession, THREAD, textOf } from "./panelInWindow.ts";
@@ -32,10 +35,8 @@ test("the agent opens a store, reads it, fetches its report, stops when told, an
   const { savePath } = downloads[0];
   // The answer's last words may still be coming.
   await expect.poll(async () => (await lastRow()).split(savePath)).toHaveLength(2);
-  expect([readdirSync(dirname(savePath)), readFileSync(savePath, "utf8")]).toEqual([
-    [basename(savePath)],
-    expect.stringContaining("sku,units"),
-  ]);
+  const files = readdirSync(dirname(savePath)).filter((name) => name !== DOWNLOAD_OWNER_FILE);
+  expect([files, readFileSync(savePath, "utf8")]).toEqual([[basename(savePath)], expect.stringContaining("sku,units")]);
   const showsPicture = (thread: string) =>
     [...document.querySelectorAll<HTMLImageElement>(`${thread} img[src*=screenshot]`)].some(
       (it) => it.naturalWidth > 0,

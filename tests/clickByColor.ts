@@ -11,10 +11,11 @@ interface Area {
 }
 
 const SIZE = { width: 1600, height: 1000 };
-/** The solid button's colour, and how many pixels of it side by side are a button. */
+/** The solid button's colour, and how many pixels of it are a button: drawings on the home page have thinner bars of it. */
 const PRIMARY = [0x38, 0x4c, 0xab];
 const TOLERANCE = 12;
 const MIN_WIDTH = 40;
+const MIN_HEIGHT = 20;
 
 /**
  * Clicks the solid button in that part of the screen until something has come of it: all that can be done to a real
@@ -46,14 +47,18 @@ function findButton(pixels: Buffer, { left, top, right, bottom }: Area): { x: nu
   for (let y = top; y < bottom; y++) {
     let length = 0;
     for (let x = left; x < right; x++) {
-      length = isPrimary(pixels, (y * SIZE.width + x) * 3) ? length + 1 : 0;
+      length = isPrimary(pixels, x, y) ? length + 1 : 0;
+      if (length !== MIN_WIDTH) continue;
+      // Beside its words it is solid from top to bottom.
+      const start = x - MIN_WIDTH + 3;
       // A little below its upper edge.
-      if (length === MIN_WIDTH) return { x: x - MIN_WIDTH / 2, y: y + 6 };
+      if (isPrimary(pixels, start, y + MIN_HEIGHT)) return { x: x - MIN_WIDTH / 2, y: y + 6 };
     }
   }
   return undefined;
 }
 
-function isPrimary(pixels: Buffer, index: number): boolean {
+function isPrimary(pixels: Buffer, x: number, y: number): boolean {
+  const index = (y * SIZE.width + x) * 3;
   return PRIMARY.every((value, channel) => Math.abs((pixels[index + channel] ?? 0) - value) <= TOLERANCE);
 }

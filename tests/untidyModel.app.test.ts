@@ -1,9 +1,10 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { chatRequest, type ModelRequest, type Reply, startModelServer } from "@korvane/agent-core/testing";
+import { range } from "es-toolkit";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { connect, lastWordOf, snapshot } from "./chatInWindow.ts";
-import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
+import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { CARD, launchWithPanel, sendInNewSession, sessionRow, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -15,6 +16,20 @@ const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })))
 
 const call = (name: string, args: Record<string, unknown>) => ({ kind: "tool" as const, name, args });
 const plan = (title: string) => `<proposed_plan>\n# ${title}\n\n1. Look\n</proposed_plan>`;
+
+const ARRANGED = `2. Lamps
+   - [x] Paid
+
+|  | Jan |
+|---|---:|
+|  | -5 |
+| Hose | 7 |
+
+\`\`\`
+one
+
+two
+\`\`\``;
 
 /** By the first word of the request: what the model answers in turn, and the last of it from then on. */
 const CASES: Record<string, ((reply: Reply) => unknown)[]> = {
@@ -30,6 +45,9 @@ const CASES: Record<string, ((reply: Reply) => unknown)[]> = {
     (reply) => reply.say(plan("Old plan"), "\n\nBetter:\n\n", plan("New plan"), call("read", { path: "notes.txt" })),
     (reply) => reply.say("That is my plan."),
   ],
+  Count: [(reply) => reply.say(call("exec", { command: "seq 3000" })), (reply) => reply.say("Counted.")],
+  List: [(reply) => reply.say(ARRANGED)],
+  Plan: [(reply) => reply.say(`<proposed_plan>\n${ARRANGED}\n</proposed_plan>`)],
   "Yes,": [(reply) => reply.say("Carried out.")],
   Travel: [
     (reply) => {
@@ -131,6 +149,61 @@ test("the plan on the card is the one that is carried out, also when the model w
   const approved = contents.filter((content) => content.includes("[The approved plan,"));
   expect(approved).toEqual([expect.stringMatching(/# New plan/)]);
   expect(approved).toEqual([expect.not.stringContaining("# Old plan")]);
+});
+
+test("what is copied from a message or a plan has its marks, ticks, empty cells and lines, also in a mail", async () => {
+  const { page } = await launch();
+  const read = () =>
+    page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      return Promise.all((item?.types ?? []).map(async (type) => (await item?.getType(type))?.text()));
+    });
+  const copy = async (selector: string) => {
+    await page.evaluate((all) => getSelection()?.selectAllChildren(document.querySelector(all) as Node), selector);
+    await page.press("Control+c");
+    return read();
+  };
+  const text = "2. Lamps\n  ☑ Paid\n\tJan\n\t-5\nHose\t7\none\n\ntwo";
+  await page.click(`${ASSISTANT} button[aria-label="New session"]`);
+  await page.click(MESSAGE_FIELD);
+  await page.type("List");
+  await page.press("Shift+Enter");
+  await sendFromComposer(page, "it");
+  await page.waitFor(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
+  const lines = expect.stringContaining("<code>one\n\ntwo</code>");
+  await expect
+    .poll(() => copy(`${THREAD} [role=log] > :first-child :has(> p)`))
+    .toEqual(["List\nit", expect.stringContaining("List<br>it")]);
+  await expect.poll(() => copy(`${THREAD} [data-text-of]`)).toEqual([text, lines]);
+  expect((await read())[1]).toMatch(/align="right"[^>]*>-5</);
+  // From the first letter behind the tick.
+  await page.evaluate((all) => {
+    const [item, table] = document.querySelectorAll(`${all} li li, ${all} table`);
+    if (item?.lastChild && table) getSelection()?.setBaseAndExtent(item.lastChild, 1, table, 1);
+  }, `${THREAD} [data-text-of]`);
+  await page.press("Control+c");
+  await expect.poll(async () => (await read())[0]).toBe("  ☑ Paid\n\tJan");
+  // A list only in its layout is the browser's.
+  await expect.poll(async () => (await copy("nav[aria-label=Sessions]"))[1]).toContain("display: flex");
+  await page.click(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
+  await expect.poll(read).toEqual([ARRANGED, lines]);
+
+  await sendFromComposer(page, "Count");
+  await pressControl(page, "Allow once", CARD);
+  await untilReads(page, THREAD, "Counted.");
+  await page.click(`${THREAD} button[aria-label^="Execution: "]`);
+  await pressControl(page, "Ran seq", THREAD);
+  await page.waitFor("[role=tabpanel] pre");
+  // Most of it is out of view.
+  await expect.poll(async () => (await copy("[role=tabpanel] pre"))[0]).toBe(range(1, 3001).join("\n"));
+
+  await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
+  await clickOn(page, "Plan mode\nPlan first, then execute");
+  await sendFromComposer(page, "Plan");
+  await untilReads(page, CARD, "Implement this plan?");
+  await page.click(`${THREAD} button[aria-label^="Open plan"]`);
+  await page.click(".plan-editor table");
+  await expect.poll(() => copy(".plan-editor")).toEqual([text, lines]);
 });
 
 test("two questions with the same id each keep their own answer", async () => {

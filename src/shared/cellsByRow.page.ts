@@ -1,38 +1,67 @@
 const ROWS = "tr, [role=row]";
 export const CELLS = "td, th, [role=cell], [role=gridcell], [role=columnheader], [role=rowheader]";
+const TABLES = "table, [role=table], [role=grid], [role=treegrid]";
+/** As browsers have it for a table's own cells. */
+const MOST_SPANNED = 1000;
 
 /**
  * The cells of each row below an element, at their columns. Where a merged cell covers a column there is none: what stands
- * behind it would otherwise move under another heading, a refund under the price.
+ * behind it would otherwise move under another heading, a refund under the price. What was copied, without `isShown`, is
+ * read as the editor does into which it goes: by a table's own tags.
  */
 export function cellsByRow(
   root: Element,
-  isShown = (_element: Element) => true,
+  isShown?: (element: Element) => boolean,
 ): Map<Element, (Element | undefined)[]> {
   const found = new Map(Array.from(root.querySelectorAll(ROWS), (row): [Element, Element[]] => [row, []]));
   for (const cell of root.querySelectorAll(CELLS)) {
     const above = cell.parentElement?.closest(`${ROWS}, ${CELLS}`);
     // A cell within a cell belongs to no row.
-    if (above && isShown(cell)) found.get(above)?.push(cell);
+    if (above && isShown?.(cell) !== false) found.get(above)?.push(cell);
   }
+  const toldColumn = toldColumns(isShown ? [...found.values()].flat() : []);
+  const spanOf = (cell: Element, way: "col" | "row") => {
+    const { colSpan, rowSpan }: Partial<HTMLTableCellElement> = cell;
+    const told = isShown ? Math.min(Number(cell.getAttribute(`aria-${way}span`) ?? 1), MOST_SPANNED) : 1;
+    return (way === "col" ? colSpan : rowSpan) ?? (told >= 0 ? told : 1);
+  };
   const rows = new Map<Element, (Element | undefined)[]>();
   /** For each body of a table: how many more rows each column is covered for. */
   const covered = new Map<Element | null, number[]>();
   for (const [row, cells] of found) {
-    if (cells.length === 0 && !isShown(row)) continue;
+    if (cells.length === 0 && isShown?.(row) === false) continue;
     const before = covered.get(row.parentElement) ?? [];
     const after = before.map((count) => count - 1);
     const placed: (Element | undefined)[] = [];
     let column = 0;
     for (const cell of cells) {
       while ((before[column] ?? 0) > 0) column++;
+      // Columns that were moved often keep their order in the page.
+      const told = toldColumn(cell);
+      if (told !== undefined && !placed[told]) column = told;
       placed[column] = cell;
-      const { colSpan = 1, rowSpan = 1 } = cell as Partial<HTMLTableCellElement>;
-      for (const end = column + colSpan; column < end; column++)
-        after[column] = (rowSpan || Number.POSITIVE_INFINITY) - 1;
+      const covers = (spanOf(cell, "row") || Number.POSITIVE_INFINITY) - 1;
+      for (const end = column + spanOf(cell, "col"); column < end; column++) after[column] = covers;
     }
     covered.set(row.parentElement, after);
     rows.set(row, Array.from(placed));
   }
   return rows;
+}
+
+/** A wide table is often drawn only in part, and says at which of its columns each cell is. Only those drawn count. */
+function toldColumns(cells: Element[]): (cell: Element) => number | undefined {
+  const indexOf = (cell: Element) => Number.parseInt(cell.getAttribute("aria-colindex") ?? "", 10);
+  const drawn = new Map<Element | null, Set<number>>();
+  for (const cell of cells) {
+    const table = cell.closest(TABLES);
+    if (cell.hasAttribute("aria-colindex")) drawn.set(table, (drawn.get(table) ?? new Set()).add(indexOf(cell)));
+  }
+  const columns = new Map(
+    Array.from(drawn, ([table, indexes]) => {
+      const inOrder = [...indexes].sort((one, other) => one - other);
+      return [table, new Map(inOrder.map((index, column) => [index, column]))];
+    }),
+  );
+  return (cell) => columns.get(cell.closest(TABLES))?.get(indexOf(cell));
 }

@@ -2,6 +2,7 @@ import { type RefObject, useEffect } from "react";
 import { translate } from "../i18n/i18n.ts";
 import { toast } from "../ui-kit/feedback/toast.ts";
 import { useLatest } from "../ui-kit/useLatest.ts";
+import { copiedAsShown } from "./copiedAsShown.ts";
 
 /** Gives the text of what is selected in the box, or will; undefined leaves it to the browser. */
 export type CopyPart = (box: HTMLElement, selected: Range) => string | Promise<string> | undefined;
@@ -50,8 +51,12 @@ function selectAll(event: KeyboardEvent): void {
 }
 
 function copySelected(event: ClipboardEvent): void {
-  const text = (event.target as HTMLElement).closest(FIELD) ? undefined : selectedText();
-  if (text === undefined) return;
+  if ((event.target as HTMLElement).closest(FIELD)) return;
+  const text = selectedText();
+  if (text === undefined) {
+    copyShown(event);
+    return;
+  }
   event.preventDefault();
   const isThere = typeof text === "string";
   // What was copied before must not be pasted for it.
@@ -59,6 +64,15 @@ function copySelected(event: ClipboardEvent): void {
   if (isThere) return;
   const copy = navigator.clipboard.write([new ClipboardItem({ "text/plain": text })]);
   copy.catch(() => toast.error(translate("copyFailedPleaseTryAgain")));
+}
+
+function copyShown(event: ClipboardEvent): void {
+  const selection = getSelection();
+  const copied = selection && !selection.isCollapsed && copiedAsShown(selection.getRangeAt(0));
+  if (!copied || event.defaultPrevented) return;
+  event.preventDefault();
+  event.clipboardData?.setData("text/plain", copied.text);
+  event.clipboardData?.setData("text/html", copied.html);
 }
 
 function dragSelected(event: DragEvent): void {

@@ -36,7 +36,10 @@ export function isOldOfficeFile(bytes: Uint8Array): boolean {
 }
 
 /** Office programs put an encrypted document into an older kind of file, as a part of this name. */
-export function isProtected(bytes: Uint8Array): boolean {
+export const isProtected = (bytes: Uint8Array) => hasPart(bytes, "EncryptedPackage");
+
+/** Whether an older kind of office file holds it. */
+export function hasPart(bytes: Uint8Array, name: string): boolean {
   if (!isOldOfficeFile(bytes)) return false;
-  return new TextDecoder("utf-16le").decode(bytes.subarray(0, bytes.length & ~1)).includes("EncryptedPackage");
+  return new TextDecoder("utf-16le").decode(bytes.subarray(0, bytes.length & ~1)).includes(name);
 }

@@ -50,12 +50,12 @@ const PART_OF_NUMBER = /^(?:[0-9#?.,/ ]|E[+-])$/i;
 const PART_OF_DATE = /^(?:[ymdhse]|aaa|A\/P|AM|上午)/i;
 
 /**
- * A number as office programs show it. `format` is the library's own function. It chooses the section, and knows digits
- * and dates, but refuses or misreads most signs around them, unless they stand in quotes. `written` is what the file itself
- * has as the cell's text.
+ * A number as office programs show it, which some files say themselves. `format` is the library's own function. It
+ * chooses the section, and knows digits and dates, but refuses or misreads most signs around them, unless they stand in
+ * quotes.
  */
-export function formatNumber(format: Format, code: string, value: number, written?: string): string {
-  if (written) return written;
+export function formatNumber(format: Format, code: string, value: number, shown?: string): string {
+  if (shown !== undefined) return shown;
   const sections: string[][] = [[]];
   for (const token of (LIBRARY_DATES[code] ?? code).match(TOKENS) ?? []) {
     if (token === ";") sections.push([]);
@@ -75,37 +75,39 @@ export function formatNumber(format: Format, code: string, value: number, writte
     (chosen === sectionOf(MIN_VALUE) ||
       (chosen !== sectionOf(-MIN_VALUE) && !section.some((token) => /^["\\]?[-(]/.test(token))));
   // The library rounds halves upwards, also below zero.
-  let shown = Math.abs(value);
+  let toShow = Math.abs(value);
   const lastDigit = section.findLastIndex((token) => DIGIT.test(token));
   const isPart = lastDigit < 0 ? PART_OF_DATE : PART_OF_NUMBER;
   const usable = section.map((token, index) => {
     if (/^G(?:eneral|\/)/i.test(token)) return Number.isSafeInteger(value) ? "0" : '""General';
     if (/^(?:\*.|\[\$-)/.test(token)) return "";
     if (/^(?:["\\_].|\[.)/.test(token)) return token;
-    if (token === "%") shown *= 100;
+    if (token === "%") toShow *= 100;
     if (token === "," && lastDigit >= 0 && index > lastDigit) {
-      shown /= 1000;
+      toShow /= 1000;
       return "";
     }
     if (isPart.test(token)) return token.replace(/^a{3,}$/i, (weekday) => "d".repeat(weekday.length));
     return `"${token.replace(/^!/, "")}"`;
   });
   // The library rounds what the computer holds, which for 1.275 is a trace less.
-  if (lastDigit >= 0 && !Number.isInteger(shown)) shown = Number(shown.toPrecision(15)) * (1 + 2 * Number.EPSILON);
-  const text = format(usable.join(""), shown);
+  if (lastDigit >= 0 && !Number.isInteger(toShow)) toShow = Number(toShow.toPrecision(15)) * (1 + 2 * Number.EPSILON);
+  const text = format(usable.join(""), toShow);
   return lacksSign && /[1-9]/.test(text) ? `-${text}` : text;
 }
 
 /** For whoever calculates with it: a date has its year, and a number that is shown rounded or in thousands stands whole. */
-export function exactNumber(format: Format, code: string, value: number, written?: string): string {
+export function exactNumber(format: Format, code: string, value: number, given?: string): string {
   const tokens: string[] = code.match(TOKENS) ?? [];
   const isDuration = tokens.some((it) => /^\[[hms]+\]$/i.test(it));
   if (isDuration || (!tokens.some((it) => DIGIT.test(it)) && tokens.some((it) => PART_OF_DATE.test(it)))) {
     const day = value % 1 ? `${SHORT_DATE} hh:mm:ss` : SHORT_DATE;
     return formatNumber(format, isDuration || value < 1 ? "[h]:mm:ss" : day, value) || String(value);
   }
+  // Of a longer one, only these digits are known. An order's number would be another one.
+  if (Number.isInteger(value) && !Number.isSafeInteger(value)) return value.toExponential(14);
   // "00123" and "$9.50" stay. Where digits or the sign are missing, the number takes the text's place, or stands beside a unit.
-  const shown = formatNumber(format, code, value, written).trim();
+  const shown = formatNumber(format, code, value, given).trim();
   const exact = Number.isInteger(value) ? value : Number(value.toPrecision(15));
   const digits = Number.parseFloat(shown.replace(/[^\d.]/g, ""));
   if (digits === Math.abs(exact) && (value >= 0 || /[-(]/.test(shown))) return shown;

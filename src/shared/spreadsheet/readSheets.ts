@@ -1,10 +1,11 @@
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from "@e965/xlsx";
-import { decodeText } from "@korvane/protocol";
+import { decodeAs, decodeText, encodingOf } from "@korvane/protocol";
 import { memoize } from "es-toolkit";
 import { splitCsvRows } from "../files/parseCsvText.ts";
 import { unpackZip } from "../files/unpackZip.ts";
-import { UnreadableFileError } from "../files/unreadable.ts";
+import { hasPart, UnreadableFileError } from "../files/unreadable.ts";
 import { formatNumber, nameChineseFormats } from "./numberFormats.ts";
+import { readWebTables } from "./readWebTables.ts";
 
 /** Counted from 0, both ends included. */
 export interface SheetCellRange {
@@ -27,6 +28,8 @@ export interface Sheet extends SpreadsheetSheetInfo {
   textAt(row: number, column: number): string;
   /** Up to the row's last cell, which may show nothing. */
   columnsIn(row: number): number;
+  /** By a filter, say. */
+  isHidden(row: number): boolean;
 }
 
 type Format = (cell: CellObject) => string;
@@ -48,19 +51,25 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
   if (text?.includes("\0\0")) throw new UnreadableFileError("damaged");
   if (text !== undefined && !TABLE_START.test(text)) return [readCsv(text)];
 
+  if (text && /<t[rdh]\b/i.test(text)) return [await readWebPage(text)];
+
   const library = await import("@e965/xlsx");
-  const { SheetNames, Sheets, Workbook, bookType } = text
-    ? library.read(await plainMarkup(text), { type: "string", ...OPTIONS })
-    : await readWorkbook(library, bytes);
+  const {
+    SheetNames,
+    Sheets,
+    Workbook,
+    bookType = "",
+  } = text ? library.read(await plainMarkup(text), { type: "string", ...OPTIONS }) : await readWorkbook(library, bytes);
   const dates = { date1904: Workbook?.WBProps?.date1904 };
-  const writesTexts = /^f?ods$/.test(bookType ?? "");
-  const format: Format = ({ t, v, w, z = "General" }) => {
-    // In a web page, "00123" is a text before it is a number.
-    if (bookType === "html" && w !== undefined) return w;
-    if (t === "e") return library.utils.format_cell({ t, v });
+  // Only these say themselves what each cell shows. The library doesn't find the formats that they give whole columns.
+  const isOpenDocument = bookType.endsWith("ods");
+  const format: Format = ({ t, v, z = "General", w }) => {
+    const shown = isOpenDocument ? w : undefined;
     const formatWith = (code: string, value: unknown) => library.SSF.format(code, value, dates);
-    if (typeof v === "number") return numberText(formatWith, String(z), v, writesTexts ? w : undefined);
-    return formatWith(String(z), v);
+    // The library's format for a time without one, which can be longer than a day there.
+    const code = isOpenDocument && z === "HH:MM:SS" ? "[h]:mm:ss" : String(z);
+    if (typeof v === "number" && t !== "e") return numberText(formatWith, code, v, shown);
+    return shown ?? (t === "e" ? library.utils.format_cell({ t, v }) : formatWith(String(z), v));
   };
   return SheetNames.map((name) => {
     const sheet = Sheets[name];
@@ -80,27 +89,33 @@ function awaitsResults(workbook: WorkBook["Workbook"]): boolean {
 /** Those that would be read as markup. The library knows them by these names, but no other, and no "&#39;". */
 const MARKUP_SIGNS: Record<string, string> = { "<": "&lt;", ">": "&gt;", "&": "&amp;", '"': "&quot;" };
 
-/**
- * The library deletes the white space beside any tag, also between two words, and all that follows a comment without an
- * end. So only a table's own tags stay.
- */
-const OTHER_TAGS = /<!--(?:.*?-->)?|<(?!\/?(?:table|t[rdh]|br)\b)[^<>]*>/gis;
-
-const BLOCK = /^<\/?(?:p|div|li|d[dt]|h[1-6])\b/i;
-
-/** Of a web page from its first table on, or of a whole workbook that is written as XML: its rows have another name. */
+/** Of a workbook that is written as XML. */
 async function plainMarkup(text: string): Promise<string> {
   const { parseFragment } = await import("parse5");
   const signOf = memoize((name: string) => {
     const [node] = parseFragment(name).childNodes;
     const sign = node && "value" in node ? node.value : name;
-    // In a workbook that is written as XML, a line end has a number to be kept.
+    // A line end has a number to be kept.
     return MARKUP_SIGNS[sign] ?? (sign === "\n" ? name : sign);
   });
-  const markup = text.replace(/&#?\w+;/g, signOf).trimStart();
-  if (!/<tr\b/i.test(markup)) return markup;
-  const tables = markup.slice(markup.search(/<table\b/i));
-  return tables.replace(OTHER_TAGS, (tag) => (BLOCK.test(tag) ? " " : ""));
+  return text.replace(/&#?\w+;/g, signOf).trimStart();
+}
+
+async function readWebPage(text: string): Promise<Sheet> {
+  const cells = await readWebTables(text);
+  const rows: string[][] = [];
+  for (const { row, column, text } of cells) {
+    rows[row] ??= [];
+    rows[row][column] = text;
+  }
+  const merged = cells.filter(({ rowSpan, colSpan }) => rowSpan > 1 || colSpan > 1);
+  const merges = merged.map(({ row, column, rowSpan, colSpan }) => ({
+    rowStart: row,
+    rowEnd: row + rowSpan - 1,
+    columnStart: column,
+    columnEnd: column + colSpan - 1,
+  }));
+  return sheetOfTexts("Sheet1", rows, merges);
 }
 
 /** By how the file begins: as a zip archive, or as one of the older kinds. */
@@ -110,15 +125,19 @@ function isWorkbook([first, second = 0, third = 0]: Uint8Array): boolean {
 }
 
 async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Array<ArrayBuffer>): Promise<WorkBook> {
-  // A cell's text is made when it is shown.
-  const options = { ...OPTIONS, cellText: false };
-  if (bytes[0] !== 0x50) return library.read(bytes, { type: "array", ...options });
+  // A cell's text is made when it is shown, unless the file holds it.
+  if (bytes[0] !== 0x50) {
+    const book = library.read(bytes, { type: "array", ...OPTIONS, cellText: false });
+    return hasPart(bytes, "Workbook") ? book : withDecodedTexts(book);
+  }
   const parts = await unpackZip(bytes);
-  // An OpenDocument file has it. The library doesn't find each cell's format there, and would show 19% as 0.19.
-  options.cellText = parts.has("content.xml");
+  // Only with the styles does a row say that it is hidden.
+  const options = { ...OPTIONS, cellText: parts.has("content.xml"), cellStyles: true };
   const styles = parts.get("xl/styles.xml");
   if (styles)
     parts.set("xl/styles.xml", new TextEncoder().encode(nameChineseFormats(new TextDecoder().decode(styles))));
+  // Charts and colours aren't needed, and the library would fail at newer charts and at unusual colours.
+  for (const name of parts.keys()) if (/^xl\/(?:chartsheets\/_rels|theme)\//.test(name)) parts.delete(name);
   const archive = {
     FullPaths: [...parts.keys()],
     FileIndex: Array.from(parts, ([name, content]) => ({ name, type: 2, content })),
@@ -128,6 +147,21 @@ async function readWorkbook(library: typeof import("@e965/xlsx"), bytes: Uint8Ar
     archive,
     options,
   );
+}
+
+/** Excel 95 and older write the system's encoding, whose bytes the library takes for characters. */
+function withDecodedTexts(book: WorkBook): WorkBook {
+  const cells = Object.values(book.Sheets).flatMap((sheet) => sheet["!data"]?.flat() ?? []);
+  const texts = cells.filter((cell) => typeof cell?.v === "string");
+  const all = [...book.SheetNames, ...texts.map(({ v }) => v)].join("\n");
+  // These can't be bytes.
+  if (/[\u0100-\uFFFF]/.test(all)) return book;
+  const bytesOf = (text: unknown) => Uint8Array.from(String(text), (character) => character.charCodeAt(0));
+  const encoding = encodingOf(bytesOf(all));
+  const decoded = (text: unknown) => decodeAs(encoding, bytesOf(text));
+  for (const cell of texts) cell.v = decoded(cell.v);
+  const Sheets = Object.fromEntries(Object.entries(book.Sheets).map(([name, sheet]) => [decoded(name), sheet]));
+  return { ...book, SheetNames: book.SheetNames.map(decoded), Sheets };
 }
 
 function readSheet(name: string, sheet: WorkSheet, format: Format, awaitsResults: boolean): Sheet {
@@ -149,6 +183,7 @@ function readSheet(name: string, sheet: WorkSheet, format: Format, awaitsResults
       return textOf(awaitsResults && cell.f && cell.v === 0 ? { ...cell, v: undefined } : cell, format);
     },
     columnsIn: (row) => cells[row]?.length ?? 0,
+    isHidden: (row) => sheet["!rows"]?.[row]?.hidden ?? false,
   };
 }
 
@@ -169,17 +204,25 @@ function textOf(cell: CellObject, format: Format): string {
 /** Every cell stays the text that it is in the file: an order number of 18 digits would lose some as a number. */
 function readCsv(text: string): Sheet {
   const [declaration, separator] = /^sep=([,;\t|])(?:\r\n?|\n)/.exec(text) ?? ["", separatorOf(text)];
-  const rows = splitCsvRows(text.slice(declaration.length), separator as ",");
-  const textAt = (row: number, column: number) => rows[row]?.[column] ?? "";
-  const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", []);
-  return { name: "Sheet1", ...size, merges: [], textAt, columnsIn: (row) => rows[row]?.length ?? 0 };
+  return sheetOfTexts("Sheet1", splitCsvRows(text.slice(declaration.length), separator as ","), []);
 }
 
-/** The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. */
+function sheetOfTexts(name: string, rows: string[][], merges: SheetCellRange[]): Sheet {
+  // Exports write ="00123" so that office programs keep the zeros.
+  const textAt = (row: number, column: number) => rows[row]?.[column]?.replace(/^="([^"]*)"$/, "$1") ?? "";
+  const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", merges);
+  return { name, ...size, merges, textAt, columnsIn: (row) => rows[row]?.length ?? 0, isHidden: () => false };
+}
+
+/**
+ * The one that stands in the most lines. A price such as "9,50" stands in all but the first, a title only there. Payment
+ * services end their codes with a tab, so that these stay text.
+ */
 function separatorOf(text: string): string {
   const lines = text
     .slice(0, 10_000)
     .replace(/"[^"]*"?/g, "")
+    .replace(/\t+(?=,)/g, "")
     .split(/[\r\n]+/);
   const countOf = (separator: string) => lines.filter((line) => line.includes(separator)).length;
   return ["\t", ";", ",", "|"].reduce((best, it) => (countOf(it) > countOf(best) ? it : best));

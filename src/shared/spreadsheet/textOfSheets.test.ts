@@ -43,6 +43,7 @@ test("numbers are exact, dates have their year, and empty rows cost one line", a
     [45_810.5, "h:mm", "2025-06-02 12:00:00"],
     [0.75, "h:mm", "18:00:00"],
     [1.5, "[h]:mm", "36:00:00"],
+    [2 ** 60, "0", "1.15292150460685e+18"],
   ];
   const sheet = utils.aoa_to_sheet([cells.map(([value]) => value)]);
   for (const [column, [, z]] of cells.entries()) Object.assign(sheet[utils.encode_cell({ r: 0, c: column })], { z });
@@ -51,4 +52,32 @@ test("numbers are exact, dates have their year, and empty rows cost one line", a
   const bytes = write({ SheetNames: ["Stock"], Sheets: { Stock: sheet } }, { type: "array" });
   const { content } = textOfSheets(await readSheets(new Uint8Array(bytes), exactNumber), 0, 1_000);
   expect(content).toBe(`${cells.map(([, , text]) => text).join()}\n(empty rows: 4999)\nend\n`);
+});
+
+test("each row that a filter hides says so, as the next piece may begin there", async () => {
+  const sheet = utils.aoa_to_sheet([["sku"], ["A-1"], ["A-2"], ["A-3"]]);
+  sheet["!rows"] = [{}, { hidden: true }, { hidden: true }];
+  const bytes = write({ SheetNames: ["Stock"], Sheets: { Stock: sheet } }, { type: "array", cellStyles: true });
+  const { content } = textOfSheets(await readSheets(new Uint8Array(bytes)), 0, 1_000);
+  expect(content).toBe("sku\n(hidden) A-1\n(hidden) A-2\nA-3\n");
+});
+
+test("of an OpenDocument workbook each cell says what it shows, whichever format its column has", async () => {
+  const cells = [
+    ['percentage" office:value="0.125', "12,50 %"],
+    ['currency" office:value="1234.5', "1.234,50 €"],
+    ['date" office:date-value="2025-06-02', "02.06.25"],
+    ['time" office:time-value="PT36H15M00S', "36:15:00"],
+    ['float" office:value="9.5', "9,5"],
+  ];
+  const markup = cells.map(
+    ([value, text]) => `<table:table-cell office:value-type="${value}"><text:p>${text}</text:p></table:table-cell>`,
+  );
+  const bytes = new TextEncoder().encode(`<?xml version="1.0"?><office:document><office:body><office:spreadsheet>
+    <table:table table:name="Juni"><table:table-row>${markup.join("")}</table:table-row></table:table>
+    </office:spreadsheet></office:body></office:document>`);
+  const shown = textOfSheets(await readSheets(bytes), 0, 1_000).content;
+  expect(shown).toBe('"12,50 %","1.234,50 €",02.06.25,36:15:00,"9,5"\n');
+  const exact = textOfSheets(await readSheets(bytes, exactNumber), 0, 1_000).content;
+  expect(exact).toBe('"12,50 % (0.125)","1.234,50 € (1234.5)",2025-06-02,36:15:00,9.5\n');
 });

@@ -19,7 +19,7 @@ export function textOfSheets(sheets: Sheet[], offset: number, length: number) {
 }
 
 function* linesOf(sheets: Sheet[]): Iterable<string> {
-  for (const { name, rows, columns, columnsIn, textAt } of sheets) {
+  for (const { name, rows, columns, columnsIn, textAt, isHidden } of sheets) {
     if (sheets.length > 1) yield `## ${name}`;
     let next = 0;
     for (let row = 0; row < rows; row++) {
@@ -27,7 +27,7 @@ function* linesOf(sheets: Sheet[]): Iterable<string> {
       const filled = texts.findLastIndex((text) => text.trim()) + 1;
       if (!filled) continue;
       if (row > next) yield `(empty rows: ${row - next})`;
-      yield texts.slice(0, filled).map(quoted).join(",");
+      yield (isHidden(row) ? "(hidden) " : "") + texts.slice(0, filled).map(quoted).join(",");
       next = row + 1;
     }
   }

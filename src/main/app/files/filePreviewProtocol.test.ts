@@ -56,7 +56,7 @@ test("a page with long runs of white space is served at once", async () => {
 
 test.each([
   ["<p>店铺</p>", "utf-8"],
-  [Buffer.from("<p>\xb5\xea\xc6\xcc</p>", "latin1"), "gbk"],
+  [Buffer.from("<p>\xb5\xea\xc6\xcc</p>", "latin1"), "gb18030"],
   ["<meta charset='gbk'><p>店铺</p>", null],
 ])("a page that names no charset is served with its own: %s", async (content, charset) => {
   const { path, request } = setUp(content);

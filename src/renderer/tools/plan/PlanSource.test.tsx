@@ -172,6 +172,8 @@ test.each([
     "2.\tMug 12 9\n    • blue\n3.\tCup\n",
     "2. Mug ~~12~~ 9\n   - blue\n3. Cup",
   ],
+  // Behind the marks, words that look like another.
+  ["<ul><li>Cup<li>No. 5</ul>", "• Cup\n• No. 5", "- Cup\n- No. 5"],
   ["", "Paid\tRefund\n\t5", "```\nPaid\tRefund\n\t5\n```"],
   ["", " 5\tmugs", "5\tmugs"],
   ["<div><span>Cup</span><span>1</span><span>5.00</span></div>", "Cup\n1\n5.00", "Cup\n\n1\n\n5.00"],
@@ -185,6 +187,11 @@ test.each([
   // Dragged from the first heading, behind an empty corner.
   [
     "<table><tr><th>Paid<th>Refund<tr><td>Mug<td>9<td><tr><td>Cup<td><td>5</table>",
+    "Paid\tRefund\nMug\t9\t\nCup\t\t5",
+    "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
+  ],
+  [
+    "<table><tr><th aria-colindex=2>Paid<th aria-colindex=3>Refund<tr><td aria-colindex=1>Mug<td>9<td><tr><td>Cup<td><td>5</table>",
     "Paid\tRefund\nMug\t9\t\nCup\t\t5",
     "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
   ],

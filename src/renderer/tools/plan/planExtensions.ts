@@ -4,12 +4,13 @@ import { ListItem, OrderedList, TaskItem, TaskList } from "@tiptap/extension-lis
 import { renderTableToMarkdown, Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import { Markdown } from "@tiptap/markdown";
 import { closeHistory } from "@tiptap/pm/history";
-import { Fragment, Slice } from "@tiptap/pm/model";
+import { DOMSerializer, Fragment, Slice } from "@tiptap/pm/model";
 import { Plugin, Selection } from "@tiptap/pm/state";
 import { handlePaste as fillCells, isInTable } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
 import { uniqBy } from "es-toolkit";
+import { readAsShown } from "../../shell/copiedAsShown.ts";
 import { PastedText, textOf } from "../../ui-kit/PastedText.ts";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
@@ -40,14 +41,15 @@ export function planExtensions(): Extensions {
     MarkdownWithFigures,
     PastedText.configure({ heldOf }),
     PastedLines,
+    CopiedText,
   ];
 }
 
 /**
  * Without empty lines and the spaces around the others, which Markdown doesn't keep. In HTML a tab may be several spaces, and
- * so may the one within an amount. Only the text has the marks of a list, from Word and LibreOffice, and the quotes that
- * spreadsheets put around a cell of several lines. Any other sign counts: of "✅" and "❌", which mails hold as pictures, the
- * HTML would leave nothing.
+ * so may the one within an amount. Only the text has the marks of a list, from Word and LibreOffice, before words that may
+ * look like another ("• No. 5"), and the quotes that spreadsheets put around a cell of several lines. Any other sign counts:
+ * of "✅" and "❌", which mails hold as pictures, the HTML would leave nothing.
  */
 const heldOf = (text: string) =>
   text
@@ -56,7 +58,7 @@ const heldOf = (text: string) =>
     .replace(/^ +| +$/gm, "")
     .replace(/ +/g, " ")
     .replace(/ ?\t ?/g, " ")
-    .replace(/^([•◦▪·o§*–-]|\w{1,3}[.)]) /gm, "")
+    .replace(/^(([•◦▪·☑☐o§*–-]|\w{1,4}[.)]) )+/gm, "")
     .split("\n")
     .filter(Boolean)
     .join("\n");
@@ -112,6 +114,33 @@ function withEvenRows({ content }: Fragment): Fragment {
     }),
   );
 }
+
+/** The library's own text has neither marks nor ticks, and each cell on a line of its own. */
+const CopiedText = Extension.create({
+  name: "copiedText",
+  priority: 1000,
+  addProseMirrorPlugins: () => [new Plugin({ props: { clipboardTextSerializer: writeAsShown } })],
+});
+
+const writeAsShown: EditorProps["clipboardTextSerializer"] = ({ content }, { dom, state }) => {
+  for (let part = content; part.childCount === 1 && part.firstChild?.isBlock; part = part.firstChild.content) {
+    // A single text goes without the mark of its list, as it does from other pages.
+    if (part.firstChild.isTextblock) return textOf(part.firstChild.children);
+  }
+  const root = document.createElement("div");
+  const shell = content.firstChild?.type.spec.tableRole === "row" ? document.createElement("table") : root;
+  if (shell !== root) root.append(shell);
+  shell.append(DOMSerializer.fromSchema(state.schema).serializeFragment(content));
+  root.className = dom.className;
+  root.style.userSelect = "text";
+  const { $from } = state.selection;
+  let first = shell.firstElementChild;
+  for (let depth = 1; first; depth++, first = first.firstElementChild) {
+    if (first instanceof HTMLOListElement) first.start += $from.index(depth);
+    if (first instanceof HTMLLIElement && $from.parentOffset > 0) first.dataset.mark = "";
+  }
+  return readAsShown(root, dom.parentElement ?? dom).text;
+};
 
 /** A table among texts would tear this one in two, and a price off its product: its lines fill cells, too. */
 const fillTable: EditorProps["handlePaste"] = (view, event, slice) => {

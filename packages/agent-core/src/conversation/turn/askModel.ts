@@ -8,14 +8,7 @@ import { makeRoom } from "./makeRoom.ts";
 import { modelInputOf, rememberedOf } from "./modelInput.ts";
 import { PieceJoiner } from "./PieceJoiner.ts";
 import type { Run } from "./Run.ts";
-
-/** In seconds, before each further attempt. */
-const PAUSES = [3, 5, 10, 20, 40, 60, 60, 120, 120, 120];
-/** A service that asks for a longer wait, as for a day's quota that is used up, is as good as away. */
-const LONGEST_PAUSE_SECONDS = 300;
-const WORTH_TELLING_SECONDS = 5;
-/** With these a service refuses a question while it has others. One that is away doesn't come back when those end. */
-const BUSY = ["MODEL_RATE_LIMITED", "MODEL_SERVICE_FAILED"];
+import { hasRetryButton, waitToAskAgain } from "./waitToAskAgain.ts";
 
 type CallChunk = Extract<ModelChunk, { kind: "tool" }>;
 
@@ -30,7 +23,6 @@ export async function askModel(run: Run): Promise<void> {
 
 async function askUntilAnswered(run: Run): Promise<void> {
   const { model, modelQueue } = run.services;
-  const { pause } = run.services.surroundings;
   let hasCompacted = false;
   let hasBrokenOff = false;
   await makeRoom(run);
@@ -81,18 +73,7 @@ async function askUntilAnswered(run: Run): Promise<void> {
         hasCompacted = true;
         await makeRoom(run, true);
       } else {
-        const pauses = PAUSES.slice(0, retriesAfter(error, run));
-        const attempts = { attempt: attempt + 1, maxAttempts: Math.max(pauses.length, attempt) + 1 };
-        if (BUSY.includes(error.code) && modelQueue.isTakenFor(run)) {
-          run.emitCustom({ name: "MODEL_RETRY_STATUS", value: attempts });
-          await modelQueue.waitFor(run);
-          continue;
-        }
-        const seconds = Math.max(pauses[attempt - 1] ?? Number.POSITIVE_INFINITY, error.retryAfterSeconds);
-        if (seconds > LONGEST_PAUSE_SECONDS || !mayPass(error, run)) throw error;
-        const value = { ...attempts, ...(seconds >= WORTH_TELLING_SECONDS && { pauseSeconds: seconds }) };
-        run.emitCustom({ name: "MODEL_RETRY_STATUS", value });
-        await pause(seconds * 1_000, run.signal);
+        await waitToAskAgain(run, error, attempt);
       }
     }
   }
@@ -117,19 +98,6 @@ function leaveOutRefused(run: Run): boolean {
   run.leftOutOnTrial = next ?? [];
   return next !== undefined;
 }
-
-/** Nobody sits before a scheduled run, and a sub-agent that has failed can't go on. */
-const hasRetryButton = ({ isAttended, parent }: Run) => isAttended && !parent;
-
-function retriesAfter({ code }: ModelError, run: Run): number {
-  if (!hasRetryButton(run) || code === "MODEL_LOADING") return PAUSES.length;
-  // Most such limits count by the minute.
-  return code === "MODEL_RATE_LIMITED" ? 5 : 2;
-}
-
-/** Right after a computer has woken, the sign-in may not have been renewed yet. */
-const mayPass = ({ retryable, code }: ModelError, { isAttended }: Run) =>
-  retryable || (!isAttended && code === "MODEL_UNAUTHORIZED");
 
 function write(run: Run, chunk: ModelChunk): void {
   if (chunk.kind === "reasoning") {

@@ -1,8 +1,11 @@
-import type { ChatMessage } from "@korvane/protocol";
+import { type ChatMessage, openRecord, WaitingAnswer, WaitingCard, z } from "@korvane/protocol";
 import { startOf, textOf } from "../../ground/model/messageText.ts";
+import { ModelError, type ModelInput } from "../../ground/model/TurnModel.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { modelInputOf, readableOf, rememberedOf } from "./modelInput.ts";
 import type { Run } from "./Run.ts";
+import { resultsOf } from "./resultsOf.ts";
+import { waitToAskAgain } from "./waitToAskAgain.ts";
 
 /** Shares of what the model can read at once, without its instructions and tools. */
 const FULL = 0.75;
@@ -13,12 +16,14 @@ const LEAST_ROOM = 0.1;
 const MOST_TURNS = 100;
 const SUMMARY_LENGTH = 12_000;
 
+const Answered = openRecord({ cards: z.array(WaitingCard), answers: z.array(WaitingAnswer) });
+
 /**
  * Has the model sum up the session's older turns before its window is full, since some services then drop the beginning
  * without a word. As many of the latest turns as fit stay whole. `isRefused`: the service has found the request too long.
  */
 export async function makeRoom(run: Run, isRefused = false): Promise<void> {
-  const { services, store, turn, transcript, signal } = run;
+  const { services, store, turn, transcript } = run;
   const { model, surroundings } = services;
   const { turns, summary: earlierSummary } = rememberedOf(run);
   const [first = turn] = store.turns.logicalTurnOf(turn);
@@ -59,11 +64,18 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   const compaction = transcript.beginCompaction(`compaction_${surroundings.newId()}`, triggerReason);
   let summary = earlierSummary;
   let isWhole = true;
-  for (const portion of await portionsOf(leaving, shareOfEarlier)) {
-    const messages = readableOf(run, portion);
-    const written = (await model.summarize({ ...input, summary, messages }, signal)).trim();
-    isWhole &&= written !== "";
-    summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);
+  try {
+    for (const portion of await portionsOf(leaving, shareOfEarlier)) {
+      const messages = readableOf(run, portion);
+      const written = (await summaryOf(run, { ...input, summary, messages })).trim();
+      isWhole &&= written !== "";
+      summary = (written || plainSummaryOf(summary, messages)).slice(0, SUMMARY_LENGTH);
+    }
+  } catch (error) {
+    if (!(error instanceof ModelError)) throw error;
+    // What the service can't sum up now it may later, as long as all turns fit.
+    if (!isRefused) return transcript.endCompaction(compaction, "failed");
+    summary = plainSummaryOf(earlierSummary, readableOf(run, leaving.flat())).slice(0, SUMMARY_LENGTH);
   }
   const lastLeaving = leaving.at(-1)?.at(-1);
   // Words that the model didn't choose are worse than the turns, so they only do where those can't all stay.
@@ -73,6 +85,17 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
     if (!isRefused) run.keepCompaction();
   }
   transcript.endCompaction(compaction, isUsed || triggerReason === "overflow" ? "succeeded" : "failed");
+}
+
+async function summaryOf(run: Run, input: ModelInput): Promise<string> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await run.services.model.summarize(input, run.signal);
+    } catch (error) {
+      if (!(error instanceof ModelError)) throw error;
+      await waitToAskAgain(run, error, attempt);
+    }
+  }
 }
 
 /** What the user sees as one turn stays together. */
@@ -104,10 +127,22 @@ async function portionsOf(exchanges: Turn[][], shareOf: (exchange: Turn[]) => Pr
 
 /** For when the model gives no summary: the user's words come first. */
 function plainSummaryOf(summary: string | null, messages: ChatMessage[]): string {
-  const lines = messages.map(
-    (message) => `${message.role}: ${startOf(textOf(message), message.role === "user" ? 500 : 200)}`,
-  );
+  const lines = messages.flatMap((message) => [
+    `${message.role}: ${startOf(textOf(message), message.role === "user" ? 500 : 200)}`,
+    ...answersIn(message),
+  ]);
   const joined = (kept: string[]) => [summary ?? "", ...kept].join("\n").trim();
   const whole = joined(lines);
   return whole.length > SUMMARY_LENGTH ? joined(lines.filter((line) => line.startsWith("user:"))) : whole;
+}
+
+function answersIn(message: ChatMessage): string[] {
+  return resultsOf({ messages: [message] }, "request_user_waiting", Answered).flatMap(({ cards, answers }) =>
+    answers.map(({ cardId, selectedOptionIds, freeText }) => {
+      const card = cards.find(({ id }) => id === cardId);
+      const chosen = card?.options?.filter(({ id }) => selectedOptionIds?.includes(id)) ?? [];
+      const said = [...chosen.map(({ label }) => label), freeText ?? ""].filter(Boolean).join(", ");
+      return `user: ${startOf(card?.title ?? "", 200)} ${startOf(said, 500)}`;
+    }),
+  );
 }

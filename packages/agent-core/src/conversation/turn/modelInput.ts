@@ -52,12 +52,18 @@ function attachedIn({ services: { store }, turn }: Run): string[] {
   return uniq(paths).map((path) => `[Attached: ${JSON.stringify(path)}]`);
 }
 
-/** The turns' messages without what the model's service refuses. */
+/** The turns' messages without what the model's service refuses. A request knows how the turn before it has ended. */
 export function readableOf(run: Run, turns: Turn[]): ChatMessage[] {
   const messages = groupBy(run.messagesOf(turns), ({ turnId }) => turnId ?? "");
-  return turns.flatMap(({ id, endRefusedBy }) => {
+  const [first] = turns;
+  const [before] = first ? run.services.store.turns.lastOf(first.sessionId, 1, first.position) : [];
+  return turns.flatMap(({ id, endRefusedBy }, place) => {
     const own = messages[id] ?? [];
-    return endRefusedBy === run.turn.modelRef || run.leftOutOnTrial.includes(id) ? withoutEnd(own) : own;
+    const isRefused = endRefusedBy === run.turn.modelRef || run.leftOutOnTrial.includes(id);
+    const previous_status = (turns[place - 1] ?? before)?.status;
+    return (isRefused ? withoutEnd(own) : own).map((message) =>
+      message.role === "user" ? { ...message, metadata: { ...message.metadata, previous_status } } : message,
+    );
   });
 }
 

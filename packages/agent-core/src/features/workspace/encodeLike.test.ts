@@ -7,6 +7,7 @@ test.each([
   ["GBK", inGbk, "商品 1€", Buffer.from("\xc9\xcc\xc6\xb7 1\x80", "latin1")],
   ["GBK, which lacks a sign", inGbk, "商品 📦", Buffer.from("\uFEFF商品 📦")],
   ["GBK, where programs take no mark", inGbk, "📦", Buffer.from("📦"), "a.json"],
+  ["Shift-JIS", Buffer.from("\x8f\xa4\x95i", "latin1"), "タオル", Buffer.from("\x83^\x83I\x83\x8b", "latin1")],
   [
     "the Western code page",
     Buffer.from("Stra\xdfe;Caf\xe9", "latin1"),

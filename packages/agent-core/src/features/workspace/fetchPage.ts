@@ -4,7 +4,7 @@ import { get as getHttps } from "node:https";
 import type { LookupFunction } from "node:net";
 import { pipeline, type Readable } from "node:stream";
 import { createGunzip } from "node:zlib";
-import { decodeAs } from "@korvane/protocol";
+import { decodeAs, decodeText } from "@korvane/protocol";
 import { textOfHtml } from "./textOfHtml.ts";
 
 const MOST_REDIRECTS = 10;
@@ -77,11 +77,11 @@ function textOf(bytes: Buffer, contentType: string, address: URL): string {
   return isHtml ? textOfHtml(text, address) : text;
 }
 
-function decode(bytes: Buffer, charset = "utf-8"): string {
+function decode(bytes: Buffer, charset?: string): string {
   try {
-    return decodeAs(charset, bytes);
+    if (charset) return decodeAs(charset, bytes);
   } catch {
     // Nobody knows it.
-    return decodeAs("utf-8", bytes);
   }
+  return decodeText(bytes);
 }

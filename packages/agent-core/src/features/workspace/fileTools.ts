@@ -5,6 +5,7 @@ import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
   decodeAs,
+  decodeText,
   encodingOf,
   keepingRecord,
   nonEmptyText,
@@ -44,6 +45,7 @@ import { requireProject } from "./requireProject.ts";
 /** What is read goes along with every further question of the turn. */
 const USUAL_BYTES = 16_000;
 const MOST_BYTES = 100_000;
+const WORKBOOK = /\.(xls[xmb]?|ods)$/i;
 /** Under such a name no program opens a text. */
 const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
 
@@ -172,11 +174,12 @@ async function read(
   try {
     const bytes = await bytesAt(file, offset, most + 1);
     // What it is shows at the beginning: a mark of the encoding, or a workbook, whose text is longer than the file.
-    const start = offset > 0 ? await bytesAt(file, 0, USUAL_BYTES) : Buffer.alloc(0);
-    const sample = Buffer.concat([start, bytes]);
-    const encoding = encodingOf(sample);
-    const kind = kindOf(path, sample, encoding);
-    if (kind === "binary" && readWorkbook && /\.(xls[xmb]?|ods)$/i.test(path)) {
+    const start = await bytesAt(file, 0, MOST_BYTES);
+    const isPlain = start.every((byte) => byte > 0 && byte < 0x80);
+    const encoding = encodingOf(isPlain ? bytes : start);
+    const kind = kindOf(path, Buffer.concat([start, bytes]), encoding);
+    const isWorkbook = kind === "binary" ? WORKBOOK.test(path) : isWebWorkbook(path, decodeAs(encoding, start));
+    if (isWorkbook && readWorkbook) {
       const { isWhole, ...cells } = await readWorkbook(path, piece, run.signal);
       const rest = isWhole ? { truncated: false } : { truncated: true, nextOffset: offset + cells.content.length };
       return {
@@ -201,6 +204,9 @@ async function bytesAt(file: FileHandle, offset: number, length: number): Promis
   const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset);
   return buffer.subarray(0, bytesRead);
 }
+
+/** Many shops name a web page "orders.xls". Office programs take it for a workbook, and its cells are what people see. */
+const isWebWorkbook = (path: string, text: string) => WORKBOOK.test(path) && /^\s*</.test(text);
 
 function kindOf(path: string, bytes: Buffer, encoding: TextEncoding): "image" | "pdf" | "binary" | "text" {
   if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return "image";
@@ -257,6 +263,9 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
   const before = await readFile(path);
   requireText(path, before, scope);
+  // Who has read its cells would write these in the page's place.
+  if (isWebWorkbook(path, decodeText(before)) && !isWebWorkbook(path, content))
+    throw new Error(run.say("workspace.noText", { path }));
   if (encoding) return Buffer.from(content);
   return encodeLike(before, withLineEndsOf(decodeAs(encodingOf(before), before), content), path);
 }

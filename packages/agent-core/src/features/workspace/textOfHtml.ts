@@ -1,6 +1,17 @@
-const UNREAD = new Set(["script", "style", "noscript", "template", "svg"]);
-const BLOCK = /^(p|div|br|hr|h[1-6]|li|dt|dd|tr|table|title|section|article|header|footer|nav|blockquote|pre|option)$/;
-const STRUCK = /^(del|s|strike)$/;
+import { HtmlText } from "./HtmlText.ts";
+
+const UNREAD = new Set([
+  "script",
+  "style",
+  "noscript",
+  "template",
+  "svg",
+  "iframe",
+  "video",
+  "audio",
+  "canvas",
+  "datalist",
+]);
 const ENTITIES = new Map(
   Object.entries({
     amp: "&",
@@ -38,29 +49,29 @@ const ENTITIES = new Map(
  * that building its tree takes minutes.
  */
 export function textOfHtml(html: string, address: URL): string {
-  const pieces: string[] = [];
-  const tags = /<(?:!--|[!?][^<>]*>|(\/?)([a-z][\w-]*)(?![\w-])([^<>]*)>)/gi;
-  let link = "";
+  const page = new HtmlText();
+  const tags = /<(?:!--|[!?]|(\/?)([a-z][^\s/>]*))/gi;
   let position = 0;
   for (let tag = tags.exec(html); ; tag = tags.exec(html)) {
-    pieces.push(decoded(html.slice(position, tag?.index)).replace(/\s+/g, " "));
-    if (!tag) break;
-    const [whole, closes, given = "", attributes = ""] = tag;
-    const name = given.toLowerCase();
-    if (whole === "<!--") tags.lastIndex = endOf(/-->/g, html, tags.lastIndex);
-    else if (UNREAD.has(name) && !closes && !attributes.endsWith("/")) {
-      tags.lastIndex = endOf(new RegExp(`</${name}\\s{0,20}>`, "gi"), html, tags.lastIndex);
-    } else if (name === "a") {
-      pieces.push(link);
-      link = closes ? "" : linkIn(attributes, address);
-    } else if (BLOCK.test(name)) pieces.push("\n");
-    // An old price, say.
-    else if (STRUCK.test(name)) pieces.push("~~");
-    else if ((name === "td" || name === "th") && !closes) pieces.push(" | ");
-    position = tags.lastIndex;
+    page.addText(decoded(html.slice(position, tag?.index)));
+    if (!tag) return page.end();
+    const [whole, closes, written = ""] = tag;
+    const name = written.toLowerCase();
+    position = whole === "<!--" ? endOf(/-->/g, html, tags.lastIndex) : endOfTag(html, tags.lastIndex);
+    const attributes = html.slice(tags.lastIndex, position - 1);
+    if (UNREAD.has(name) && !closes && !attributes.endsWith("/")) {
+      position = endOf(new RegExp(`</${name}\\s{0,20}>`, "gi"), html, position);
+      page.addText(" ");
+    } else if (closes) {
+      if (name === "a") page.endLink();
+      page.endElement(name);
+    } else if (name) {
+      const given = attributesIn(attributes);
+      page.startElement(name, given);
+      if (name === "a") page.startLink(linkIn(given.get("href"), address));
+    }
+    tags.lastIndex = position;
   }
-  const lines = pieces.join("").split("\n");
-  return lines.flatMap((line) => line.replace(/ +/g, " ").trim() || []).join("\n");
 }
 
 function endOf(pattern: RegExp, html: string, from: number): number {
@@ -68,12 +79,33 @@ function endOf(pattern: RegExp, html: string, from: number): number {
   return pattern.test(html) ? pattern.lastIndex : html.length;
 }
 
-function linkIn(attributes: string, base: URL): string {
-  const [, ...forms] = /\shref ?= ?(?:"([^"]*)"|'([^']*)'|([^\s"']+))/i.exec(attributes) ?? [];
-  const href = decoded(forms.join("")).trim();
+/** What stands in quotes may hold a ">", too. */
+function endOfTag(html: string, from: number): number {
+  const marks = />|=\s*(["'])/g;
+  marks.lastIndex = from;
+  for (let mark = marks.exec(html); mark; mark = marks.exec(html)) {
+    const [, quote] = mark;
+    if (!quote) return marks.lastIndex;
+    const end = html.indexOf(quote, marks.lastIndex);
+    if (end < 0) break;
+    marks.lastIndex = end + 1;
+  }
+  return html.length;
+}
+
+function attributesIn(tag: string): Map<string, string> {
+  const attributes = new Map<string, string>();
+  for (const [, name = "", ...forms] of tag.matchAll(/([^\s"'=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"']+)))?/g)) {
+    const key = name.toLowerCase();
+    if (!attributes.has(key)) attributes.set(key, decoded(forms.join("")).trim());
+  }
+  return attributes;
+}
+
+function linkIn(href: string | undefined, base: URL): string {
   if (!href || href.startsWith("#") || !URL.canParse(href, base.href)) return "";
   const { protocol, href: full } = new URL(href, base);
-  return protocol === "http:" || protocol === "https:" ? ` <${full}>` : "";
+  return protocol === "http:" || protocol === "https:" ? full : "";
 }
 
 function decoded(text: string): string {

@@ -310,6 +310,7 @@ test("a shop's table is read in the encoding in which its program wrote it, also
   const inGbk = `a${"\xb5\xea\xc6\xcc,\n".repeat(20_000)}`;
   writeFileSync(join(project, "gbk.csv"), inGbk, "latin1");
   writeFileSync(join(project, "wide.csv"), `\uFEFF${text}`, "utf16le");
+  writeFileSync(join(project, "unmarked.csv"), "sku,店铺\n", "utf16le");
   writeFileSync(join(project, "prices.csv"), `价格\n${"9.50\n".repeat(4_000)}£8.20`);
   const model = modelCalling(
     ["read", { path: "prices.csv", offset: 20_000 }],
@@ -317,23 +318,26 @@ test("a shop's table is read in the encoding in which its program wrote it, also
     ["read", { path: "gbk.csv", offset: 99_999, length: 100_000 }],
     ["read", { path: "wide.csv", length: 100_000 }],
     ["read", { path: "wide.csv", offset: 100_000, length: 100_000 }],
+    ["read", { path: "unmarked.csv", length: 6 }],
   );
   const { window } = await signedInAgent({ model });
   await window.run("go", inProject(project));
-  const [price, first, second, ...wide] = outputsIn(window).map(({ data }) => data);
+  const outputs = outputsIn(window).map(({ data }) => data);
+  expect(outputs.pop().content).toBe("sku");
+  const [price, first, second, ...wide] = outputs;
   expect(price.content).toMatch(/\n£8.20$/);
   expect([first.nextOffset, first.content + second.content === text]).toEqual([99_999, true]);
   expect(wide.map(({ content }) => content).join("") === `\uFEFF${text}`).toBe(true);
 });
 
-test("a workbook's cells are read on where the packed file is long over", async () => {
+test.each([
+  ["stock.xlsx", "PK\x03\x04\0"],
+  ["orders.xls", "\uFEFF\n<html>"],
+])("the cells of %s are read on where the file is long over", async (path, bytes) => {
   const project = freshHome();
-  writeFileSync(join(project, "stock.xlsx"), "PK\x03\x04\0");
+  writeFileSync(join(project, path), bytes);
   const cells = "A-1,12\n".repeat(100);
-  const model = modelCalling(
-    ["read", { path: "stock.xlsx", length: 400 }],
-    ["read", { path: "stock.xlsx", offset: 400, length: 400 }],
-  );
+  const model = modelCalling(["read", { path, length: 400 }], ["read", { path, offset: 400, length: 400 }]);
   const { window } = await signedInAgent({
     model,
     async readWorkbook(_path, { offset, length }) {
@@ -431,6 +435,21 @@ test("the user isn't asked about an edit that can't succeed, and the model finds
     "one",
     expect.stringContaining("0 times"),
   ]);
+});
+
+test("a web page that is named as a workbook is edited, and replaced by a page only", async () => {
+  const path = "report.xls";
+  const model = modelCalling(
+    ["write", { path, content: "<table><td>9" }],
+    ["write", { path, content: "sku,9" }],
+    ["write", { path, content: "<table><td>8" }],
+    ["edit", { path, oldText: "8", newText: "7" }],
+  );
+  const project = freshHome();
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, true]);
+  expect(readFileSync(join(project, path), "utf8")).toBe("<table><td>7");
 });
 
 test("what an older file gained during a command may be the user's, and isn't written over", async () => {
@@ -775,7 +794,8 @@ test.runIf(process.platform === "linux")("what a command leaves running ends wit
 });
 
 test("a page is fetched over HTTP, and nothing else is", async () => {
-  const server = createServer((_request, response) => response.end("你好"));
+  // In GBK, as the server doesn't say.
+  const server = createServer((_request, response) => response.end(Buffer.from("\xc4\xe3\xba\xc3", "latin1")));
   onTestFinished(() => server.close().closeAllConnections());
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;

@@ -76,9 +76,8 @@ test("a page's text has each row of a table as one, with a tab for an empty cell
   const merged = "<tr><td rowspan='2'>#4<td>Mug<td rowspan='2'>17.90<td></tr><tr><td>Cup<td>5.00</tr>";
   const grid = `<div role="row"><div role="cell">#5</div><div role="cell"></div><div role="cell">7.00</div></div>`;
   const { ask } = await onForm(`<p>Orders</p><table>${rows.join("")}${merged}</table>${grid}<p>End</p>`);
-  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
-  expect(text).toContain(
-    "Orders\n#1\tLee\t12.90\t\n\tBo\t\t48.00\n#3\tLee\t\t\n#4\tMug\t17.90\t\n\tCup\t\t5.00\n#5\t\t7.00\nEnd",
+  expect(await ask("browser_get_text")).toBe(
+    "Orders\n#1\tLee\t12.90\n\tBo\t\t48.00\n#3\tLee\n#4\tMug\t17.90\n\tCup\t\t5.00\n#5\t\t7.00\nEnd",
   );
 });
 
@@ -89,8 +88,39 @@ test("a page's text keeps plain rows apart, and what stands in a row beside its 
     row.innerHTML = "<td><div>#4</div></td><td><div>48.00</div></td>";
     row.append(Object.assign(document.createElement("div"), { textContent: "Refunded" }));
   </script>`);
-  const text = String(await ask("browser_get_text")).replace(/\n+/g, "\n");
-  expect(text).toContain("#1\t15\n\tBo\n5\t\n#4\n\t\n48.00\n\t\nRefunded");
+  expect(await ask("browser_get_text")).toBe("#1\t15\n\tBo\n5\n#4\t48.00\nRefunded");
+});
+
+test("text and snapshot tell prices as they are seen: raised cents, old ones struck out, each under its heading", async () => {
+  const cell = (index: number, text: string) => `<div role="gridcell" aria-colindex="${index}">${text}</div>`;
+  const { ask, evaluate } = await onForm(`<style>
+      .old { text-decoration: line-through }
+      .spoken { position: absolute; width: 1px; height: 1px; overflow: hidden }
+      i { margin-right: 8px }
+      [role=row] { display: grid; grid-template-columns: repeat(9, 90px) }
+    </style>
+    <div role="grid">
+      <div role="row">${cell(1, "")}${cell(4, "Price")}${cell(5, "Refund")}</div>
+      <div role="row">${cell(1, "#1")}<div role="gridcell" aria-colindex="5" style="grid-column: 3"><p>7</p><p>8</p></div></div>
+      <div role="row">${cell(1, "#2")}${cell(5, "9")}${cell(4, "6")}</div>
+    </div>
+    <p><span class="spoken">$13.49</span>$<b>13</b><sup>49</sup> <span class="old"><b>$</b>19</span><span>$15</span></p>
+    <p><i>12</i><i>8</i>order 12<b>34</b></p>
+    <details><summary>More</summary>$99</details>
+    <button>Buy for 13<sup>49</sup><b class="spoken"> a mug</b></button>`);
+  const seen = "\tPrice\tRefund\n#1\t\t7 / 8\n#2\t\t9\n\t6\n$13^49 ~~$19~~$15\n12 8 order 1234\nMore\nBuy for 13^49";
+  expect(await ask("browser_get_text")).toBe(seen);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  expect(text.replace(/\[\d+ (.*?)\]/g, "$1")).toBe(seen);
+  // A name tells also what is only for screen readers.
+  expect(elements.at(-1).name).toBe("Buy for 13^49\na mug");
+  const click = (beside: string) => ask("browser_click", { elementIndex: elements.at(-1).index, beside });
+  await expect(click("$13^19")).rejects.toThrow("stands beside");
+  await click("$13^49 ~~$19~~$15");
+  // A page whose parts are all placed has a body without a height.
+  await evaluate(`void (document.body.innerHTML = "<main style='position: absolute'>$13</main>",
+    document.body.style = document.documentElement.style = "height: 0; overflow-x: hidden")`);
+  expect(Object(await ask("browser_snapshot")).text).toBe("$13");
 });
 
 test("the current tab follows new, switched and closed tabs", async () => {
@@ -329,6 +359,69 @@ test("rows that say the same are told by the colours of their drawings, which ma
     document.querySelectorAll("path").forEach((it, row) => it.setAttribute("fill", ["teal", "red", "gold"][row])))`);
   await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("beside the button");
   expect(await evaluate("did")).toBe(1);
+});
+
+test.each([
+  ["a shape", `<path d="M0 0h9v9z">`, `<path d="M0 0v9h9z">`],
+  ["a class", `<path class="red">`, `<path>`],
+  [
+    "a gradient",
+    `<linearGradient><stop stop-color="#f00"></linearGradient>`,
+    `<linearGradient><stop></linearGradient>`,
+  ],
+])(
+  "of rows that say the same and are drawn anew in another order, none is pressed for %s of the other",
+  async (_, ...drawn) => {
+    const { ask, evaluate } =
+      await onForm(`<style>.red { fill: red } li:hover svg { stroke: blue }</style><ul></ul><script>did = 0;
+    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
+      "<li><svg>" + it + "</svg>Case<button onclick='did++'>Delete</button></li>").join(""));
+    draw(${JSON.stringify(drawn)})</script>`);
+    await ask("browser_snapshot");
+    await evaluate(`draw(${JSON.stringify(drawn)})`);
+    await ask("browser_click", { elementIndex: 0 });
+    await evaluate(`draw(${JSON.stringify(drawn.toReversed())})`);
+    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
+    expect(await evaluate("did")).toBe(1);
+  },
+);
+
+test("of cards that only a colour in a label tells apart, the next isn't pressed for the one that was seen", async () => {
+  const card = (colour: string) => `<h1>Product</h1><label><input type="checkbox">Case
+    <i style="padding: 5px; background: ${colour}"></i></label><button onclick="did++">Delete</button>`;
+  const { ask, evaluate } = await onForm(`<main>${card("red")}</main><script>did = 0</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`document.querySelector("main").innerHTML = ${JSON.stringify(card("blue"))}`);
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed");
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("rows that only their ticks tell apart are looked at anew once a button has sorted them", async () => {
+  const { ask, evaluate } = await onForm(`<button onclick="draw([false, true])">Sort</button><ul></ul><script>did = 0;
+    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
+      "<li>Case <input type=checkbox " + (it ? "checked" : "") + "><button onclick='did++'>Delete</button></li>").join(""));
+    draw([true, false])</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("has changed");
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>label input { opacity: 0 } i { padding: 5px; background: white } :checked + i { background: blue }</style>
+    <h1>Settings</h1><label><input type="checkbox"><i></i>Gift wrap</label> <label><input type="radio"><i></i>By air</label>
+    <p>Open <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <p>Alerts <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <button><span>Save</span></button><script>did = []; const wave = document.createElement("div");
+    onclick = ({ target }) => target.matches("input, button, span") && did.push(target.closest("button, label").textContent);
+    onpointerup = ({ target }) => target.closest("button, label").prepend(wave)</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { index } of elements) await ask("browser_click", { elementIndex: index });
+  await ask("browser_snapshot");
+  await evaluate("wave.remove()");
+  await ask("browser_click", { elementIndex: 4 });
+  expect(await evaluate("did")).toEqual(["Gift wrap", "By air", "", "", "Save", "Save"]);
 });
 
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
@@ -1088,20 +1181,20 @@ function hangFromPressOn(silent: string) {
   return () => sending.mockRestore();
 }
 
-test.each(["Input.dispatchMouseEvent", "Runtime.evaluate"])(
-  "a press after which the page hangs clicks nothing, and isn't held for good (%s)",
-  async (silent) => {
-    const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
+test.each([
+  ["Input.dispatchMouseEvent", "the page is still busy"],
+  ["Runtime.evaluate", "the page has hung since the press, and its click was held back"],
+])("a press after which the page hangs clicks nothing, and isn't held for good (%s)", async (silent, reason) => {
+  const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
       did = [];
       onpointerdown = onpointerup = ({ type }) => did.push(type);
     </script>`);
-    await ask("browser_snapshot");
-    const answerAgain = hangFromPressOn(silent);
-    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(/still busy|held back/);
-    answerAgain();
-    await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
-  },
-);
+  await ask("browser_snapshot");
+  const answerAgain = hangFromPressOn(silent);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(reason);
+  answerAgain();
+  await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
+});
 
 test("a press that a busy page has missed and never answered costs the person no click", async () => {
   const { ask, evaluate } = await onForm(`<h1>Order 17</h1><button onclick="did++">Refund</button><script>
@@ -1309,13 +1402,24 @@ test("boxes and choices that a page draws itself are listed and clicked", async 
     <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
     <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>
     <style>.tiny { width: 0; height: 0; opacity: 1 }</style><label>☐<input type="checkbox" aria-hidden="true" class="tiny"></label>
-    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>`);
-  for (const elementIndex of [0, 1, 2, 3]) {
+    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>
+    <p onclick="this.firstChild.checked = true"><input id="open" type="checkbox" role="switch" class="tiny"><i>☐</i></p>`);
+  for (const elementIndex of [0, 1, 2, 3, 5]) {
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex });
   }
-  const done = "[document.querySelector('input').checked, document.title, tiny.checked]";
-  expect(await evaluate(done)).toEqual([true, "late", true]);
+  const done =
+    "[document.querySelector('input').checked, document.title, tiny.checked, document.getElementById('open').checked]";
+  expect(await evaluate(done)).toEqual([true, "late", true, true]);
+});
+
+test("a box without a size is pressed where the page draws it, and not what else stands in its row", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div><input type="checkbox" style="width: 0; height: 0"><i onclick="did.push('tick')">☐</i>
+    <p style="padding: 30px" onclick="did.push('remove')">Remove</p></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["tick"]);
 });
 
 test("a choice that a page draws itself is told by its label and with what is chosen", async () => {

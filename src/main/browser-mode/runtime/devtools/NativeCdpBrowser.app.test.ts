@@ -271,6 +271,21 @@ describe("working a page", () => {
     expect([await browser.scrollByScreen(pageId, -1), await browser.scrollByScreen(pageId, -1)]).toEqual([true, false]);
   });
 
+  test.each([
+    ["can be reached, as it scrolls that by the wheel", "scroll", false, ["Ship"]],
+    ["is closed, where the wheel moves it in another way, as in a carousel", "click", false, []],
+    ["is closed, whoever listens to the wheel", "scroll", true, []],
+  ])("what a table cuts off %s", async (_, other, passive, names) => {
+    const pageId = await open(`<!doctype html><body style="margin: 0"><div style="height: 90vh; overflow: hidden">
+      <div style="overflow: hidden; height: 9000px"><p style="width: 3000px; text-align: right"><button>Ship</button></div></div>
+      <script>const box = document.querySelector("div"); box.addEventListener("${other}", () => {});
+      box.addEventListener("wheel", () => {}, { passive: ${passive} })</script>`);
+    const { elements, screensBelow = 0 } = await browser.snapshot(pageId);
+    expect(elements.map(({ name }) => name)).toEqual(names);
+    const isOpen = names.length > 0;
+    expect([screensBelow > 1, await browser.scrollByScreen(pageId, 1)]).toEqual([isOpen, isOpen]);
+  });
+
   test("a chat that stands at its end can only be scrolled back", async () => {
     const pageId = await open(`<!doctype html><body style="margin: 0">
       <div style="display: flex; flex-direction: column-reverse; height: 100vh; overflow: auto"><p style="flex: 0 0 5000px">`);

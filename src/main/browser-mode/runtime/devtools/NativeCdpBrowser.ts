@@ -43,6 +43,7 @@ import {
 import type { PageActions, PageSnapshot, Point, SeenThing } from "./pages/pageScriptTerms.ts";
 import { pictureClip } from "./pages/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
+import { noteWheelBoxes } from "./pages/wheelBoxes.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
 import { closePageTarget } from "./targets/closePageTarget.ts";
@@ -274,6 +275,10 @@ export class NativeCdpBrowser {
 
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
+    // A page that is just going on has none yet.
+    await noteWheelBoxes(this.connection, pageId).catch((error) => {
+      if (error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT") throw error;
+    });
     return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
   }
 

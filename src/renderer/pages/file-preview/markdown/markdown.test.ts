@@ -4,6 +4,7 @@ import { type MarkdownElement, type MarkdownNode, plainTextOf } from "./markdown
 import { parseMarkdownBlocks } from "./parsing/parseMarkdownBlocks.ts";
 import { resolveBeside } from "./resolveBeside.ts";
 import { layoutTable, visibleTableCells } from "./table/tableLayout.ts";
+import { tableText, textsByColumn } from "./table/tableText.ts";
 
 function blocksOf(source: string, pieceLength?: number): MarkdownElement[] {
   let blocks: MarkdownNode[] = [];
@@ -58,6 +59,7 @@ test("spanning cells push others aside, end with their section, and stay while p
       .map(({ element, column }) => plainTextOf(element) + column)
       .join(" ");
   expect([seen(0, 2), seen(1, 0), seen(2, 0), seen(2, 1), seen(3, 0)]).toEqual(["b1", "a0 c1 d2", "a0 e1", "e1", "f0"]);
+  expect(tableText("tsv", textsByColumn(layout))).toBe("a\tb\t\n\tc\td\n\te\t\nf\t\t");
 });
 
 test.each([

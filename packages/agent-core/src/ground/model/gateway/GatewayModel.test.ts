@@ -137,6 +137,35 @@ test("the history is in order of time, also after a long remark, and nothing pla
   expect(asked[0]?.tools?.map((tool) => tool.function.name).join()).not.toMatch(/web_search|dunmere/);
 });
 
+test.each([
+  ["The user stops it.", "The answer before this was stopped"],
+  ["The line breaks.", "The answer before this broke off"],
+])("the model hears that its answer isn't complete, so that it can go on. %s", async (how, told) => {
+  const half = "1. Blue shoe, 2. Red shoe, ".repeat(10);
+  const { window, asked } = await agentAsking([
+    (reply) => {
+      reply.write(half);
+      if (how.includes("breaks")) reply.response.end();
+    },
+    (reply) => reply.say("3. Green shoe"),
+  ]);
+  const [{ sessionId }] = await Promise.all([window.send("List them"), window.until("TEXT_MESSAGE_CONTENT")]);
+  if (how.includes("stops")) await window.control("session", "stop", { id: sessionId });
+  await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toMatch(/failed|interrupted/);
+  for (const request of ["Go on", "Thanks"]) await window.run(request, { sessionId });
+  expect(
+    asked
+      .at(-1)
+      ?.messages.slice(2)
+      .map(({ content }) => content),
+  ).toEqual([
+    half,
+    expect.stringMatching(new RegExp(`^Go on\\n.${told}`)),
+    "3. Green shoe",
+    expect.not.stringContaining("The answer before"),
+  ]);
+});
+
 test("little stands before the user's words, and a result doesn't repeat what the model has just written", async () => {
   const items = [{ subject: "Look", status: "pending" }];
   const { window, asked } = await agentAsking([

@@ -117,9 +117,16 @@ export class GatewayModel implements TurnModel {
     const history = historyOf(input.messages, () => undefined);
     const { limit } = await this.readingOf({ ...input, messages: [] });
     const limited = withTimeLimit(SUMMARY_LIMIT_MS, signal);
-    const summary = await this.#textOf(input, summaryRequestOf(input, history, limit), limited);
-    signal.throwIfAborted();
-    return summary;
+    try {
+      return await this.#textOf(input, summaryRequestOf(input, history, limit), limited);
+    } catch (error) {
+      signal.throwIfAborted();
+      if (limited.aborted) return "";
+      if (!(error instanceof GatewayFailure)) throw error;
+      const failure = error.toModelError(wordingFor(input.locale));
+      if (failure.retryable) throw failure;
+      return "";
+    }
   }
 
   #knownOf(model: string) {
@@ -192,22 +199,21 @@ export class GatewayModel implements TurnModel {
       { role: "user", content: `The user asked: ${lastOf("user")}\n\nThe agent answered: ${lastOf("assistant")}` },
     ];
     const signal = withTimeLimit(ASIDE_LIMIT_MS, AbortSignal.any([this.options.life, wanted]));
-    return this.#textOf(input, messages, signal);
-  }
-
-  /** The empty text when it fails or takes too long. */
-  async #textOf(input: ModelInput, messages: object[], signal: AbortSignal): Promise<string> {
-    let answer = "";
     try {
-      for await (const chunk of this.#complete({ model: await this.#resolve(input.modelRef), messages }, signal)) {
-        if (chunk.kind === "text") answer += chunk.delta;
-        else if (chunk.kind === "reasoning" && chunk.takesBack) answer = "";
-      }
-      return answer;
+      return await this.#textOf(input, messages, signal);
     } catch (error) {
       if (error instanceof GatewayFailure || signal.aborted) return "";
       throw error;
     }
+  }
+
+  async #textOf(input: ModelInput, messages: object[], signal: AbortSignal): Promise<string> {
+    let answer = "";
+    for await (const chunk of this.#complete({ model: await this.#resolve(input.modelRef), messages }, signal)) {
+      if (chunk.kind === "text") answer += chunk.delta;
+      else if (chunk.kind === "reasoning" && chunk.takesBack) answer = "";
+    }
+    return answer;
   }
 
   async *#complete(

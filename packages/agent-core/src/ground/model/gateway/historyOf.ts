@@ -115,6 +115,9 @@ function requestOf({ parts, createdAt, metadata }: ChatMessage, isRunning: boole
   if (metadata?.approved_plan) lines.push(`[${plan}]\n${metadata.approved_plan}`);
   if (metadata?.edited_plan)
     lines.push(`[In case this is about your plan: the user has edited it]\n${metadata.edited_plan}`);
+  // Not among the agent's own words: models copy what stands there.
+  const early = { interrupted: "was stopped", failed: "broke off" }[`${metadata?.previous_status}`];
+  if (early) lines.push(`[The answer before this ${early}, and isn't complete.]`);
   const sentAt = Date.parse(createdAt);
   if (sentAt) lines.push(`[Sent ${localTimeOf(sentAt).slice(0, 16)}]`);
   // A scheduled run may come days late, and the next one will count from its own time.

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { call, think } from "../../../scripted/Scene.ts";
-import { type ModelRequest, startModelServer } from "../../../testing/index.ts";
+import { type ModelRequest, type Reply, startModelServer } from "../../../testing/index.ts";
 import { companyFolderIn, freshHome, signedInAgent } from "../../../testing/testAgent.fixture.ts";
 
 const RULE = "Never touch SKU B0X2.";
@@ -299,6 +299,45 @@ test("short messages after much thinking aren't taken for a server that drops th
   const { sessionId } = await window.run("Work");
   for (let turn = 2; turn <= 14; turn++) await window.run(turn % 6 === 1 ? "Work" : "And now?", { sessionId });
   expect(summaries).toBe(0);
+});
+
+test.each<[how: string, failures: number, fail: (reply: Reply) => void]>([
+  ["is busy once", 1, (reply) => reply.refuse(503)],
+  [
+    "breaks off once",
+    1,
+    (reply) => {
+      reply.write("From");
+      reply.response.end();
+    },
+  ],
+  ["is refused for a word", 1, (reply) => reply.refuse(400, { error: { code: "data_inspection_failed" } })],
+  ["is busy for longer than a person waits", 6, (reply) => reply.refuse(429)],
+  ["never comes", Number.POSITIVE_INFINITY, (reply) => reply.refuse(500)],
+])("what the user chose on a card outlives the summary that %s", async (_how, failures, fail) => {
+  const options = ["Northwind", "Contoso"].map((label, place) => {
+    return { id: `${place + 1}`, label, description: "It delivers within a week. ".repeat(14) };
+  });
+  const summarized: string[] = [];
+  let known = "";
+  const server = await startModelServer((request, reply) => {
+    const text = JSON.stringify(request.messages);
+    if (text.includes("Sum up the earlier part")) {
+      summarized.push(text);
+      return summarized.length <= failures ? fail(reply) : reply.say(`From ${/Contoso/.exec(text)}`);
+    }
+    if (!request.tools) return reply.say(FOLLOW_UPS);
+    if (sizeOf(request) > 20_000) return reply.refuse(413);
+    known = text;
+    if (request.messages.length > 2) return reply.say("x".repeat(14_000));
+    reply.say(call("request_user_waiting", { cards: [{ id: "q", title: "From whom?", options }] }));
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const asked = await window.run("Order shoes");
+  const { sessionId } = await window.answer(asked, [{ cardId: "q", selectedOptionIds: ["2"] }]);
+  for (let turn = 2; turn <= 9; turn++) await window.run(`Question ${turn}`, { sessionId });
+  expect(known).toMatch(/From (whom\? )?Contoso.*Question 9/);
 });
 
 test("in a small window, forty steps in Chinese leave room for the newest page and for what the user has agreed to", async () => {

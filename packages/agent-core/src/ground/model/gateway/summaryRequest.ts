@@ -47,7 +47,10 @@ function entryOf(message: HistoryMessage, questionIds: Set<string>): string {
   }
   if (message.role === "tool") return `## Result\n\n${quoted(cut(message.content, LENGTHS.tool))}`;
   if (message.role === "user") return `## ${message.isScreenshot ? "Screenshot" : "User"}\n\n${message.content}`;
-  const calls = message.calls.map((call) => `Calls ${call.name} with ${cut(call.arguments, LENGTHS.arguments)}`);
+  const calls = message.calls.map(({ id, name, arguments: json }) => {
+    // An answer names the chosen option by its id alone.
+    return `Calls ${name} with ${questionIds.has(id) ? json : cut(json, LENGTHS.arguments)}`;
+  });
   return ["## Agent", quoted(message.content), ...calls].filter(Boolean).join("\n\n");
 }
 

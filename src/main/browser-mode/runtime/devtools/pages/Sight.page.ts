@@ -7,8 +7,9 @@ import { PATIENCE_MS } from "./missesNext.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
 import {
   isChoice,
-  isColour,
+  isDrawing,
   isSpoken,
+  isSwatch,
   isWithin,
   type PageReading,
   readPage,
@@ -161,7 +162,7 @@ export class Sight {
   tellRestless(): string {
     const texts = [...this.told.keys()].flatMap((place) => {
       const text = this.page.get(place);
-      return text && !isColour(place) ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
+      return text && !isLook(place) ? (isSpoken(place) ? JSON.stringify(text) : "a picture or link") : [];
     });
     return listOf([...new Set(texts)]);
   }
@@ -236,8 +237,10 @@ export class Sight {
     if (rewrittenFields(this.last.found.element).length > 0) return false;
     const now = this.look(this.last.wanted);
     if (!now || hasMoved(this.last.wanted, now.reading) || this.goneOnBeside(this.last.wanted, now)) return false;
-    // More may show as soon as the pointer is there.
-    return now.changes.every((change) => change.before === undefined || this.isKnown(change, now));
+    // More may show as soon as the pointer is there, and in other colours.
+    return now.changes.every(
+      (change) => change.before === undefined || isLook(change.place) || this.isKnown(change, now),
+    );
   }
 
   /** Where that point of what was pressed lies by now. A message that goes as its field is left moves the button below. */
@@ -295,7 +298,10 @@ export class Sight {
     for (const place of new Set([...before.keys(), ...after.keys()])) {
       const text = after.get(place);
       if (before.get(place) === text) continue;
-      const isInRow = !hasLost && row.place !== WHOLE_PAGE && (isWithin(place, row.place) || around.has(place));
+      // What has no row of its own stands beside all of them. A button may have drawn other things into these.
+      const isBeside = () => isPress && !this.elements.some((it) => it.row.place && isWithin(place, it.row.place));
+      const isInRow =
+        !hasLost && (row.place === WHOLE_PAGE ? isBeside() : isWithin(place, row.place) || around.has(place));
       if (isInRow && element.matches(TICKS)) this.ticked.set(place, text);
       if (isNews(place)) continue;
       for (const texts of [this.page, this.picture.texts, isInRow && this.rows]) {
@@ -389,8 +395,8 @@ export class Sight {
       if (before === text || filled.some((field) => isWithin(where, field))) return;
       // A dialog that still stands has nothing to do with what the page goes on showing behind it.
       if (tellsMoment(was) || (!wasClicked && !isWithin(was, seen.dialog))) return;
-      // Icons and maps may change theirs at any time. They only tell a row from others that say the same.
-      if (isColour(was) && !(hasTwin && isWithin(was, listed.place))) return;
+      // Icons and maps may change at any time. They only tell a row from others that say the same.
+      if (isDrawing(was) && !(hasTwin && isWithin(was, listed.place))) return;
       changes.push({ place: was, before, now: text });
     };
     const span = reading.spans.get(row.part) ?? { place: row.place, from: 0, to: 0 };
@@ -534,6 +540,8 @@ export class Sight {
 
 export const sends = (pressed: EventTarget | null) => pressed instanceof Element && controlOf(pressed).matches(SENDS);
 
+const isLook = (place: string) => isSwatch(place) || isDrawing(place);
+
 /** Neither what a field holds, nor a tick, a link's address or a picture. */
 const isMereText = ({ place }: Change) => !place.includes("@");
 
@@ -613,8 +621,8 @@ function tellChange({ place, row }: SeenElement, { element, changes, reading }: 
 
 const tellNow = (changes: Change[]) => listOf(changes.map(({ now = "" }) => JSON.stringify(now)));
 
-/** Pages write one text in several pieces, or in capitals. */
-const plainOf = (text = "") => text.replace(/\s/g, "").toLowerCase();
+/** Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out. */
+const plainOf = (text = "") => text.replace(/[\s^]|~~/g, "").toLowerCase();
 
 /** Whether the texts say the name less often once another stands at that place. It may go over several of them. */
 function losesName(name: string, texts: string[], index: number, now: string): boolean {

@@ -1,15 +1,22 @@
 import { centreOf } from "./centreOf.page.ts";
+import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Where in a box to try, as shares of its width and height. */
 const SHARES = [0.5, 0.15, 0.85];
 
-/** Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label. */
+/**
+ * Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label, or
+ * what is drawn right behind such a box, or else around it, where no other control is.
+ */
 export function shownPartOf(element: Element): Element {
   const isTick = element.matches("input:is([type=checkbox], [type=radio]):not([aria-hidden=true])");
   const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
-  return (isTick && (offsetWidth <= 1 || offsetHeight <= 1) && labels?.[0]) || element;
+  if (!isTick || (offsetWidth > 1 && offsetHeight > 1)) return element;
+  const { parentElement: around, nextElementSibling: behind } = element;
+  const isAlone = around?.querySelectorAll(INTERACTIVE).length === 1;
+  return labels?.[0] ?? ((isAlone && (behind ?? around)) || element);
 }
 
 /** A point at which a click reaches the element, which is scrolled into view if need be. */
@@ -46,9 +53,10 @@ export function freePointOf(element: Element): Point | undefined {
 
 /** A styled checkbox lies under its label, which passes the click on, but for that on a link or another field in it. */
 export function reaches(hit: EventTarget | null, element: Element): boolean {
+  if (!(hit instanceof Element)) return false;
+  const shown = shownPartOf(element);
   return (
-    hit instanceof Element &&
-    (element.contains(hit) ||
-      hit.closest<HTMLLabelElement>("label, a[href], button, input, select, textarea")?.control === element)
+    (shown.matches("label") ? element : shown).contains(hit) ||
+    hit.closest<HTMLLabelElement>("label, a[href], button, input, select, textarea")?.control === element
   );
 }

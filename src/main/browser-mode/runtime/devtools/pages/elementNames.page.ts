@@ -1,8 +1,11 @@
+import { isEditor } from "./controlsOnPage.page.ts";
+import { shownTextOf } from "./fieldValues.page.ts";
+import { textOf } from "./textOf.page.ts";
+
 const BUTTON_TYPES = ["submit", "button", "reset"];
 
 export function nameOf(element: Element): string {
-  // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-  const text = (element instanceof HTMLElement ? element.innerText : element.textContent)?.trim();
+  const text = isEditor(element) ? shownTextOf(element).trim() : textOf(element, true);
   return givenNameOf(element) || text || hintOf(element) || shownValueOf(element);
 }
 

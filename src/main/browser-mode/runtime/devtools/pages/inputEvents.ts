@@ -131,10 +131,11 @@ async function pressAndRelease(
     await send("mouseReleased", { x: -1, y: -1, ...readRecord(PointAnswer, field) });
     const changed = rewritten.some(({ value }) => value)
       ? `what you filled in to ${JSON.stringify(rewritten)}`
-      : "what stands beside the button";
+      : !isSilent && "what stands beside the button";
+    const reason = changed ? `the press has changed ${changed}` : "the page has hung since the press";
     throw new CdpError(
       "EVALUATE_FAILED",
-      `the press has changed ${changed}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
+      `${reason}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
     );
   }
   return { rewritten, changedBeside };

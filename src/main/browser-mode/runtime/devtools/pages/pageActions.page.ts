@@ -7,8 +7,8 @@ import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint }
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewrittenFields.page.ts";
 import { Sight, sends } from "./Sight.page.ts";
-import { scrollByScreen } from "./scrolling.page.ts";
-import { textOfPage } from "./textOfPage.page.ts";
+import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
+import { textOf } from "./textOf.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
@@ -147,9 +147,11 @@ export default {
   },
 
   scrollByScreen,
+  findCuttingBoxes,
+  noteWheelBoxes,
 
   visibleText(maxLength) {
-    return textOfPage().slice(0, maxLength ?? undefined);
+    return document.body ? textOf(document.body).slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
 

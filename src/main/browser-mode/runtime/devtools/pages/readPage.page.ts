@@ -15,16 +15,18 @@ export interface PageReading {
 const UNSPOKEN = "@unspoken";
 /** Ends the place of a text that tells a moment which the page gives as such, too: "36 min ago" goes on by itself. */
 const MOMENT = "@moment";
-/** Ends the place of the colours that a thing gives itself. */
-const COLOUR = `@colour${UNSPOKEN}`;
+/** End the places of what may change its look at any time: a field of one colour, and a drawing. */
+const [SWATCH, DRAWING] = [`@swatch${UNSPOKEN}`, `@drawing${UNSPOKEN}`];
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
 const TICK = "✓";
+const TICKS = "[type=checkbox], [type=radio]";
+const NAMES = /^(id|class|style|href|xlink:href|aria-.*|data-.*)$/;
 const TRANSPARENT = "rgba(0, 0, 0, 0)";
 
 export function readPage(): PageReading {
   const reading: PageReading = { texts: [], sources: [], spans: new Map() };
-  if (document.body) readInto(reading, document.body, "", true);
+  if (document.body) readInto(reading, document.body, "", true, drawnTicks());
   return reading;
 }
 
@@ -33,7 +35,9 @@ export const isWithin = (place: string, outer: string) =>
 
 export const isSpoken = (place: string) => !place.endsWith(UNSPOKEN);
 
-export const isColour = (place: string) => place.endsWith(COLOUR);
+export const isSwatch = (place: string) => place.endsWith(SWATCH);
+
+export const isDrawing = (place: string) => place.endsWith(DRAWING);
 
 export const tellsMoment = (place: string) => place.endsWith(MOMENT);
 
@@ -67,7 +71,13 @@ export function wordsApartFrom(parts: Element[], { texts, spans }: PageReading):
   return texts.flatMap(([place, text], index) => (isSpoken(place) && !isLeftOut[index] ? text : [])).join(" ");
 }
 
-function readInto(reading: PageReading, element: Element, place: string, isParentShown: boolean): void {
+function readInto(
+  reading: PageReading,
+  element: Element,
+  place: string,
+  isParentShown: boolean,
+  ticks: ReadonlySet<Element>,
+): void {
   const hasBox = element.checkVisibility();
   // An element without a box of its own shows its content as its parent does.
   if (!hasBox && getComputedStyle(element).display !== "contents") return;
@@ -83,10 +93,18 @@ function readInto(reading: PageReading, element: Element, place: string, isParen
   for (const name of ["placeholder", "title", "alt", "aria-label"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
-  add(COLOUR, coloursOf(element));
-  for (const [index, node] of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes].entries()) {
-    if (node instanceof Element) readInto(reading, node, `${place}/${index}`, isShown);
-    else if (node instanceof Text) add(`/${index}${momentOf(element) && MOMENT}`, node.data, node);
+  add(SWATCH, swatchOf(element, ticks));
+  add(DRAWING, drawingOf(element, ticks));
+  const isFolded = element instanceof HTMLDetailsElement && !element.open;
+  // Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words.
+  const counts = new Map<string, number>();
+  for (const node of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes]) {
+    const kind = node.nodeName.replaceAll("@", "");
+    const count = (counts.get(kind) ?? 0) + 1;
+    counts.set(kind, count);
+    const step = `/${count}${kind}`;
+    if (node instanceof Element) readInto(reading, node, place + step, isShown, ticks);
+    else if (node instanceof Text && !isFolded) add(step + (momentOf(element) && MOMENT), node.data, node);
   }
   span.to = reading.texts.length;
 }
@@ -118,18 +136,52 @@ function addressOf(element: Element): string | undefined {
   const isEmpty = element.childNodes.length === 0;
   // A control that holds more may light up under the pointer.
   if (!isEmpty && element.closest(INTERACTIVE)) return undefined;
-  const { backgroundImage, backgroundColor } = getComputedStyle(element);
-  if (backgroundImage !== "none") return isEmpty || backgroundImage.includes("url(") ? backgroundImage : undefined;
-  const isSwatch = isEmpty && backgroundColor !== TRANSPARENT && !element.closest(INTERACTIVE);
-  return isSwatch ? backgroundColor : undefined;
+  const { backgroundImage } = getComputedStyle(element);
+  const isPicture = backgroundImage !== "none" && (isEmpty || backgroundImage.includes("url("));
+  return isPicture ? backgroundImage : undefined;
 }
 
-/** What a style sheet gives may light up under the pointer, as may a control, and a gradient's name is new each time. */
-function coloursOf(element: Element): string | undefined {
-  if (!(element instanceof SVGElement)) return undefined;
-  const given = ["fill", "stroke", "color"].map(
-    (name) => element.style.getPropertyValue(name) || element.getAttribute(name),
+/**
+ * What a page draws for ticks that can't be seen, without words: what stands right behind one, and a box that holds no other
+ * control. It changes with the tick and tells no things apart.
+ */
+function drawnTicks(): ReadonlySet<Element> {
+  const ticks = [...document.querySelectorAll(TICKS)].filter(
+    (it) => it.clientWidth <= 1 || !it.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
   );
-  const colours = given.filter((it) => it && CSS.supports("color", it)).join(" ");
-  return colours && !element.closest(INTERACTIVE) ? colours : undefined;
+  return new Set(ticks.flatMap((it) => [it.nextElementSibling, boxOf(it)].filter(isWordless)));
+}
+
+const isWordless = (element: Element | null): element is Element => element?.textContent.trim() === "";
+
+/** A label holds what the tick is for, too. */
+function boxOf(tick: Element): Element {
+  const box = tick.parentElement;
+  const isItsOwn = isWordless(box) && !box.matches("label") && box.querySelectorAll(INTERACTIVE).length === 1;
+  return isItsOwn ? boxOf(box) : tick;
+}
+
+const isIn = (parts: ReadonlySet<Element>, element: Element | null): boolean =>
+  element !== null && (parts.has(element) || isIn(parts, element.parentElement));
+
+/** A control may light up under the pointer. The colour of a thing to choose is its own, and not the style sheet's. */
+function swatchOf(element: Element, ticks: ReadonlySet<Element>): string | undefined {
+  if (!(element instanceof HTMLElement) || element.childNodes.length > 0) return undefined;
+  const { backgroundColor } = getComputedStyle(element);
+  if (backgroundColor === TRANSPARENT || element.closest(INTERACTIVE)) return undefined;
+  return element.style.backgroundColor || !isIn(ticks, element) ? backgroundColor : undefined;
+}
+
+/** Its shapes and colours, in short. Names are new each time, also those of gradients. */
+function drawingOf(element: Element, ticks: ReadonlySet<Element>): string | undefined {
+  if (!(element instanceof SVGSVGElement) || element.ownerSVGElement) return undefined;
+  if (element.closest(INTERACTIVE) || isIn(ticks, element)) return undefined;
+  const looks = [element, ...element.querySelectorAll("*")].flatMap((part) => {
+    const { fill, stroke } = getComputedStyle(part);
+    const given = [...part.attributes].flatMap(({ name, value }) => (NAMES.test(name) ? [] : value));
+    return [part.localName, fill, stroke, ...given].filter((it) => !it.includes("url("));
+  });
+  let sum = 0;
+  for (const letter of looks.join(" ")) sum = (sum * 31 + letter.charCodeAt(0)) | 0;
+  return `drawing ${sum}`;
 }

@@ -1,5 +1,6 @@
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
+import { isStruckIn, PageText } from "./PageText.page.ts";
 import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
 import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
@@ -10,6 +11,7 @@ const MAX_TEXT_LENGTH = 500;
 /** Where something stands: on which line, and in which column of a table's row. */
 interface Spot {
   box: DOMRect;
+  text?: Text;
   row?: Element;
   column: number;
 }
@@ -46,31 +48,34 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     const cell = element?.closest(CELLS);
     return { box, ...((cell && columns.get(cell)) ?? { column: 0 }) };
   };
-  let written = "";
+  const page = new PageText();
   let last: Spot | undefined;
-  const write = (text: string, spot: Spot) => {
-    written += gapBetween(last, spot) + text;
+  const write = (text: string, spot: Spot, isStruck = false) => {
+    const gap = gapBetween(last, spot);
+    page.add(gap === " " && last?.text && spot.text ? page.gapOnLine(last.text, spot.text) : gap, text, isStruck);
     last = spot;
   };
-  const readText = (at: number, box: DOMRect) => {
+  const readText = (at: number, box: DOMRect, isStruck: boolean) => {
     const [[place = "", text = ""] = [], source] = [texts[at], sources[at]];
     if (!source || !isSpoken(place) || isExplained(at, reading)) return;
     const element = source instanceof Element ? source : source.parentElement;
-    if (isNear(box, element)) write(startOf(text), spotOf(element, box));
+    const spot = { ...spotOf(element, box), ...(source instanceof Text && { text: source }) };
+    if (isNear(box, element)) write(startOf(text), spot, isStruck);
   };
-  const read = (element: Element) => {
+  const read = (element: Element, isStruckAround = false) => {
+    const isStruck = isStruckIn(getComputedStyle(element), isStruckAround);
     const index = indexes.get(element);
     if (index !== undefined) write(`[${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
     const parts = partsOf(element, spans).map((it) => ({ it, box: boxOf(it) }));
     for (const { it, box } of asTheyLie(parts)) {
-      if (typeof it === "number") readText(it, box);
-      else if (!firsts.has(it) && !(isFar(box) && isFar(boxOfTexts(it)))) read(it);
+      if (typeof it === "number") readText(it, box, isStruck);
+      else if (!firsts.has(it) && !(isFar(box) && isFar(boxOfTexts(it)))) read(it, isStruck);
     }
-    if (index !== undefined) written += "]";
+    if (index !== undefined) page.add("", "]");
     for (const rest of rests.get(element) ?? []) read(rest);
   };
   read(document.body);
-  return written.trim();
+  return page.end();
 }
 
 function partsOf(element: Element, spans: PageReading["spans"]): Part["it"][] {
@@ -125,11 +130,14 @@ function isNear(box: DOMRect, element: Element | null): boolean {
   return (!liesBeside(box) || element?.closest(ROWS) != null || canComeIn(element, box)) && !isShut(element);
 }
 
-/** Folded up, or only for screen readers. */
+/** Folded up, or only for screen readers. What is laid over the page is cut off by none but the box in which it is placed. */
 function isShut(element: Element | null): boolean {
-  for (let box = element; box; box = box.parentElement) {
+  let box: Element | null = element;
+  while (box && box !== document.body) {
     const { width, height } = box.getBoundingClientRect();
-    if ((width <= 1 || height <= 1) && /hidden|clip/.test(getComputedStyle(box).overflow)) return true;
+    const { overflow, position } = getComputedStyle(box);
+    if ((width <= 1 || height <= 1) && /hidden|clip/.test(overflow)) return true;
+    box = box instanceof HTMLElement && /absolute|fixed/.test(position) ? box.offsetParent : box.parentElement;
   }
   return false;
 }
@@ -157,7 +165,7 @@ function tablesOf({ spans }: PageReading) {
  * no price.
  */
 function gapBetween(last: Spot | undefined, { box, row, column }: Spot): string {
-  const isInRow = row !== undefined && row === last?.row;
+  const isInRow = row !== undefined && row === last?.row && column >= last.column;
   const from = isInRow ? last.column : 0;
   if (column > from) return (isInRow ? "" : "\n") + "\t".repeat(column - from);
   const middle = (box.top + box.bottom) / 2;

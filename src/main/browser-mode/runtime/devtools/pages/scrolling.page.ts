@@ -1,4 +1,37 @@
+import { controlsOnPage } from "./controlsOnPage.page.ts";
+
 type Direction = 1 | -1;
+
+const CUTTING = Symbol.for("korvane.cuttingBoxes");
+const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
+
+/** Around the middle of the window, and around what lies beside it. Nothing, where there are none. */
+export function findCuttingBoxes(): Element[] | undefined {
+  const middle = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
+  const beside = controlsOnPage().filter((it) => liesBeside(it.getBoundingClientRect()));
+  const boxes = new Set<Element>();
+  for (const inner of [middle, ...beside]) {
+    for (let box = inner; box && box !== document.body && !boxes.has(box); box = box.parentElement) {
+      const isFull = box.scrollHeight > box.clientHeight || box.scrollWidth > box.clientWidth;
+      if (isFull && getComputedStyle(box).overflow.includes("hidden")) boxes.add(box);
+    }
+  }
+  Reflect.set(document, CUTTING, [...boxes]);
+  Reflect.deleteProperty(document, WHEEL_BOXES);
+  return boxes.size > 0 ? [...boxes] : undefined;
+}
+
+/** Of those that were found last. */
+export function noteWheelBoxes(indexes: number[]): void {
+  const boxes: Element[] = Reflect.get(document, CUTTING) ?? [];
+  Reflect.set(document, WHEEL_BOXES, new WeakSet(indexes.flatMap((index) => boxes[index] ?? [])));
+}
+
+const isWheelBox = (box: Element): boolean => Reflect.get(document, WHEEL_BOXES)?.has(box) === true;
+
+/** The page may cut off the rows' ends in a box of their own. */
+const isInWheelBox = (box: Element | null): boolean =>
+  box !== null && (isWheelBox(box) || isInWheelBox(box.parentElement));
 
 /** How far the page goes on there, in screens. */
 export const screensLeft = (direction: Direction) => screensLeftIn(scrollerFor(direction), direction);
@@ -23,7 +56,7 @@ export function canComeIn(element: Element | null, { left, right }: Span): boole
     const view = box.getBoundingClientRect();
     if (overflowX !== "visible" && (left >= view.right || right <= view.left)) {
       const isBeforeStart = direction === "ltr" && right <= view.left - box.scrollLeft;
-      if (!/auto|scroll/.test(overflowX) || isBeforeStart) return false;
+      if (!(/auto|scroll/.test(overflowX) || isInWheelBox(box)) || isBeforeStart) return false;
       // It comes to where the box is.
       ({ left, right } = view);
     }
@@ -45,7 +78,7 @@ function scrollerFor(direction: Direction): Element {
   let box = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
   for (; box && box !== end; box = box.parentElement) {
     const { overflowY, position } = getComputedStyle(box);
-    if (/auto|scroll/.test(overflowY) && screensLeftIn(box, direction) > 0) found = box;
+    if ((/auto|scroll/.test(overflowY) || isWheelBox(box)) && screensLeftIn(box, direction) > 0) found = box;
     // A dialog stays where it is when the page behind it moves.
     if (position === "fixed" && found) return found;
   }

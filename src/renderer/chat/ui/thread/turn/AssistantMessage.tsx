@@ -55,9 +55,11 @@ export function AssistantMessage({
             />
           );
         return (
-          <ChatMarkdown keepsLines isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
-            {block.content}
-          </ChatMarkdown>
+          <div data-text-of={message.id} className="min-w-0">
+            <ChatMarkdown keepsLines isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
+              {block.content}
+            </ChatMarkdown>
+          </div>
         );
       case "reasoning":
         return (
@@ -86,7 +88,7 @@ export function AssistantMessage({
       ))}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />
       {offersActions && turnId && (
-        <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={copied} />
+        <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={copied} messageId={message.id} />
       )}
     </>
   );

@@ -7,9 +7,8 @@ import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
 import { toast } from "../../../../ui-kit/feedback/toast.ts";
 import { Dropdown } from "../../../../ui-kit/overlays/Dropdown.tsx";
 import { useFilePreviewTexts } from "../../useFilePreviewTexts.ts";
-import { plainTextOf } from "../markdownTree.ts";
 import type { TableLayout } from "./tableLayout.ts";
-import { TABLE_FORMATS, type TableFormat, tableText } from "./tableText.ts";
+import { TABLE_FORMATS, type TableFormat, tableText, textsByColumn } from "./tableText.ts";
 
 /** Without it, spreadsheet programs take Chinese text for another encoding. */
 const BYTE_ORDER_MARK = "\uFEFF";
@@ -18,11 +17,7 @@ export function TableToolbar({ layout }: { layout: TableLayout }) {
   const { t } = useTranslation("common");
   const texts = useFilePreviewTexts();
 
-  const textAs = (format: TableFormat) =>
-    tableText(
-      format,
-      layout.rows.map((cells) => cells.map(({ element }) => plainTextOf(element))),
-    );
+  const textAs = (format: TableFormat) => tableText(format, textsByColumn(layout));
 
   function copy(format: TableFormat) {
     copyTextToClipboard(textAs(format)).catch(() => toast.error(t("copyFailedPleaseTryAgain")));

@@ -1,5 +1,6 @@
 import { buffer } from "node:stream/consumers";
 import { utils, write } from "@e965/xlsx";
+import { groupBy } from "es-toolkit";
 import { expect, test } from "vitest";
 import { ZipFile } from "yazl";
 import { unpackZip } from "#shared/files/unpackZip.ts";
@@ -53,6 +54,15 @@ test.each([
       ["Lampe", "9,50,1"],
     ],
   ],
+  ["codes that are kept from becoming numbers", utf8('="00123","=""0045""",9\n'), [["00123", "0045", "9"]]],
+  [
+    "a tab at the end of each code",
+    utf8("订单号\t,金额\n202506021234567890\t,9\n"),
+    [
+      ["订单号\t", "金额"],
+      ["202506021234567890\t", "9"],
+    ],
+  ],
   ["a named separator", utf8("sep=|\na,b|c\n"), [["a,b", "c"]]],
   [
     "a title above its columns",
@@ -93,6 +103,58 @@ test("words of a web page's cell stay apart beside its tags", async () => {
     ["Anna Smith", "12\u00A034", "Qty:\u00A012\npcs", "Shirt Red sold out"],
     ["7", "", "", ""],
   ]);
+});
+
+test.each([
+  [
+    "a table within a cell",
+    "<tr><th>Order<th>Items<th>Total<tr><td>1<td><table><tr><td>Mug<td>2<tr><td>Cup<td>4</table><td>9.50<tr><td>2<td>-<td>0",
+    [
+      ["Order", "Items", "Total"],
+      ["1", "Mug", "2", "9.50"],
+      ["Cup", "4"],
+      ["2", "-", "0"],
+    ],
+    [
+      [0, 1, 1, 2],
+      [1, 0, 2, 1],
+      [1, 3, 2, 1],
+      [3, 1, 1, 2],
+    ],
+  ],
+  [
+    "a title in a table of its own",
+    "<tr><td>June</table><p></p><table></table><table><tr><td>SKU<td>Units",
+    [["June"], ["SKU", "Units"]],
+    [],
+  ],
+  [
+    "tables that don't end, or end too early",
+    "<tr><td>June</td></tr><table><tr><td>SKU<td>Units</table></table><tr><td>A-1<td>9",
+    [["June"], ["SKU", "Units"], ["A-1", "9"]],
+    [],
+  ],
+  [
+    "cells across rows and columns",
+    '<tr><th rowspan=2>SKU</th><th colspan="2">Stock</th></tr><tr><td title="a > b">DE</td><td>FR</td></tr>',
+    [
+      ["SKU", "Stock"],
+      ["DE", "FR"],
+    ],
+    [
+      [0, 0, 2, 1],
+      [0, 1, 1, 2],
+    ],
+  ],
+])("a web page's figures stay under their headings with %s", async (_case, rows, texts, spans) => {
+  const [sheet] = await readSheets(utf8(`<html><table>${rows}</table></html>`));
+  const cells = cellsIn(sheet, { rowStart: 0, rowEnd: 9, columnStart: 0, columnEnd: 9 });
+  const inOrder = cells.filter(({ content }) => content).sort((a, b) => a.row - b.row || a.column - b.column);
+  expect(Object.values(groupBy(inOrder, ({ row }) => row)).map((row) => row.map(({ content }) => content))).toEqual(
+    texts,
+  );
+  const merged = inOrder.filter(({ rowSpan, colSpan }) => rowSpan * colSpan > 1);
+  expect(merged.map(({ row, column, rowSpan, colSpan }) => [row, column, rowSpan, colSpan])).toEqual(spans);
 });
 
 test("a workbook's cells show as formatted, and a merged area comes first, from its own corner", async () => {
@@ -154,6 +216,14 @@ test.each<[string | number, number, string]>([
   expect(textsOf(sheet)).toEqual([[text]]);
 });
 
+test("a workbook of Excel 95 shows its words in the encoding of its system", async () => {
+  const book = { SheetNames: ["Name"], Sheets: { Name: utils.aoa_to_sheet([["Shop", 12]]) } };
+  const bytes = Buffer.from(write(book, { type: "buffer", bookType: "biff5" })).toString("latin1");
+  const inGbk = bytes.replace("Shop", "\xb5\xea\xc6\xcc").replace("Name", "\xc9\xcc\xc6\xb7");
+  const [sheet] = await readSheets(Uint8Array.from(Buffer.from(inGbk, "latin1")));
+  expect([sheet?.name, textsOf(sheet)]).toEqual(["商品", [["店铺", "12"]]]);
+});
+
 test("a formula without a stored result shows itself, and an error its name", async () => {
   const cells =
     '<c r="A1"><f>SUM(B2:B9)</f><v></v></c><c r="B1"><f>A1*2</f></c><c r="C1" t="e"><v>#DIV/0!</v></c>' +
@@ -194,13 +264,42 @@ test("a workbook whose sheet is longer than any text fails at once, as too large
   await expect(readSheets(bytes)).rejects.toMatchObject({ reason: "tooLarge" });
 });
 
-test("a workbook whose sizes are written for large files opens", async () => {
+async function zipped(parts: Iterable<[name: string, content: Uint8Array | string]>) {
   const archive = new ZipFile();
-  for (const [name, content] of await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>')))
-    archive.addBuffer(Buffer.from(content), name, { forceZip64Format: true });
+  for (const [name, content] of parts) archive.addBuffer(Buffer.from(content), name, { forceZip64Format: true });
   archive.end();
-  const [sheet] = await readSheets(Uint8Array.from(await buffer(archive.outputStream)));
+  return Uint8Array.from(await buffer(archive.outputStream));
+}
+
+test("a workbook whose sizes are written for large files opens", async () => {
+  const [sheet] = await readSheets(await zipped(await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>'))));
   expect(textsOf(sheet)).toEqual([["7"]]);
+});
+
+test("a workbook opens whose chart has a sheet of its own, and whose colours are of an unusual kind", async () => {
+  const parts = await unpackZip(writeScriptedWorkbook('<c r="A1"><v>7</v></c>'));
+  const theme = "application/vnd.openxmlformats-officedocument.theme+xml";
+  // What names the sheet names the chart's, too.
+  const chart = (tag: string) => tag.replace("Orders", "Chart").replace("rId1", "rId2").replaceAll("work", "chart");
+  const withChart = Array.from(parts, ([name, content]): [string, string] => {
+    const markup = Buffer.from(content).toString();
+    const named = markup.replace(/<[^<>]*(?:Orders|worksheets)[^<>]*>/, (tag) => tag + chart(tag));
+    return [
+      name,
+      named.replace("</Types>", `<Override PartName="/xl/theme/theme1.xml" ContentType="${theme}"/></Types>`),
+    ];
+  });
+  const added: [string, string][] = [
+    ["xl/theme/theme1.xml", "<theme/>"],
+    ["xl/chartsheets/sheet1.xml", '<chartsheet><drawing r:id="rId1"/></chartsheet>'],
+    ["xl/chartsheets/_rels/sheet1.xml.rels", '<Relationship Id="rId1" Target="../drawings/drawing1.xml"/>'],
+    ["xl/drawings/drawing1.xml", '<cx:chart r:id="rId1"/>'],
+  ];
+  const sheets = await readSheets(await zipped([...withChart, ...added]));
+  expect(sheets.map((sheet) => [sheet.name, textsOf(sheet)])).toEqual([
+    ["Orders", [["7"]]],
+    ["Chart", []],
+  ]);
 });
 
 const order = writeScriptedWorkbook('<c r="A1"><v>1200</v></c>');

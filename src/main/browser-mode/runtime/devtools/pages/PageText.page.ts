@@ -1,0 +1,62 @@
+/** What is read of a page, with "~~" around what is struck out there, such as an old price. */
+export class PageText {
+  private readonly pieces: string[] = [];
+  private isStruck = false;
+  /** The browser keeps each one up to date, so one for every text would slow the page down. */
+  private static range?: Range;
+
+  add(gap: string, text: string, isStruck = false): void {
+    const goesOn = this.isStruck && isStruck && !/[\t\n]/.test(gap);
+    if (this.isStruck && !goesOn) this.pieces.push("~~");
+    this.pieces.push(gap);
+    if (isStruck && !goesOn) this.pieces.push("~~");
+    this.pieces.push(text);
+    this.isStruck = isStruck;
+  }
+
+  end(): string {
+    this.add("", "");
+    // A tab in front tells that the first column is empty there.
+    return this.pieces.join("").replace(/^\n+|\s+$/g, "");
+  }
+
+  /** A wrapped text has one for each line, and one that isn't drawn has none. */
+  boxesOf(text: Text): DOMRectList {
+    PageText.range ??= document.createRange();
+    PageText.range.selectNodeContents(text);
+    return PageText.range.getClientRects();
+  }
+
+  /** Between two texts that follow each other: the cents of a price are often only raised, or smaller. */
+  gapOnLine(before: Text, after: Text): string {
+    if (/\s$/.test(before.data) || /^\s/.test(after.data) || blockOf(before) !== blockOf(after)) return " ";
+    const [end, start] = [[...this.boxesOf(before)].at(-1), this.boxesOf(after)[0]];
+    if (!end || !start) return "";
+    const size = sizeOf(after);
+    if (/\d$/.test(before.data) && /^\d/.test(after.data) && sizeOf(before) !== size) {
+      const isRaised = start.height < end.height && start.top + start.bottom < end.top + end.bottom;
+      return isRaised ? "^" : " ";
+    }
+    // Also a word that is marked as found has some room around it, but less than a blank.
+    const isOnLine = start.top < end.bottom && end.top < start.bottom;
+    return isOnLine && Math.max(start.left - end.right, end.left - start.right) >= size / 4 ? " " : "";
+  }
+}
+
+function blockOf({ parentElement }: Text): Element | null {
+  let block = parentElement;
+  while (block && /^(inline|contents|ruby)/.test(getComputedStyle(block).display)) block = block.parentElement;
+  return block;
+}
+
+const sizeOf = ({ parentElement }: Text) =>
+  parentElement ? Number.parseFloat(getComputedStyle(parentElement).fontSize) : 0;
+
+/** A line goes on into all that stands in an element, but not into a box of its own. */
+export function isStruckIn(style: CSSStyleDeclaration, isStruckAround: boolean): boolean {
+  if (style.textDecorationLine.includes("line-through")) return true;
+  // Each value costs time, and few pages strike out much.
+  if (!isStruckAround) return false;
+  const { display, position, float } = style;
+  return !display.startsWith("inline-") && float === "none" && !/absolute|fixed/.test(position);
+}

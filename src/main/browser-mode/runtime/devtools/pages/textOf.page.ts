@@ -1,0 +1,114 @@
+import { cellsByRow } from "#shared/cellsByRow.page.ts";
+import { isStruckIn, PageText } from "./PageText.page.ts";
+
+interface Cell {
+  row: Element;
+  column: number;
+  /** The table only lays out the page: there is another one in the row, or only the style sheet makes a table of it. */
+  isLayout: boolean;
+}
+
+/**
+ * What a reader sees. The browser's own `innerText` makes 1349 of $13 and raised cents, tells an old price like the new
+ * one, and writes a cell that holds a block on a line of its own. What is only for screen readers counts in names: they
+ * tell what a picture on a button doesn't.
+ */
+export function textOf(root: Element, hasSpoken = false): string {
+  const page = new PageText();
+  const cells = cellsOfTables(root);
+  /** With how many cells of each have come. */
+  const styledRows = new Map<Element, number>();
+  let last: { cell?: Cell; text?: Text } | undefined;
+  /** Since the last text. */
+  let gap = "";
+
+  function write(words: string, cell: Cell | undefined, isStruck: boolean, text?: Text) {
+    page.add(gapBefore(cell, text), words, isStruck);
+    last = { cell, text };
+    gap = "";
+  }
+
+  function gapBefore(cell: Cell | undefined, text?: Text): string {
+    const before = last?.cell;
+    const column = cell?.column ?? 0;
+    const newLine = `\n${"\t".repeat(column)}`;
+    if (cell?.row !== before?.row || (before && column < before.column)) return newLine;
+    if (before && column > before.column) return "\t".repeat(column - before.column);
+    if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
+    return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
+  }
+
+  function readText(text: Text, isKept: boolean, cell: Cell | undefined, isStruck: boolean) {
+    const words = text.data.trim();
+    const start = words ? text.data.indexOf(words) : text.data.length;
+    const addBlank = (blank: string) => {
+      if (isKept) gap += blank;
+      else if (blank) gap ||= " ";
+    };
+    addBlank(text.data.slice(0, start));
+    if (!words || page.boxesOf(text).length === 0) return;
+    const lines = isKept && !cell ? words : words.replace(isKept ? /\s*\n\s*/g : /\s+/g, isKept ? " / " : " ");
+    write(lines, cell, isStruck, text);
+    addBlank(text.data.slice(start + words.length));
+  }
+
+  function styledCell({ parentElement: row }: Element): Cell | undefined {
+    if (!row || row.childElementCount === 1) return undefined;
+    const column = styledRows.get(row) ?? 0;
+    styledRows.set(row, column + 1);
+    return { row, column, isLayout: true };
+  }
+
+  function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
+    const style = getComputedStyle(element);
+    const { display, visibility, whiteSpaceCollapse } = style;
+    if (!element.checkVisibility() && display !== "contents") return;
+    if (!hasSpoken && isOnlySpoken(element, style)) return;
+    const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
+    const isStruck = isStruckIn(style, isStruckAround);
+    const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
+    if (isBlock) gap = "\n";
+    if (element instanceof HTMLSelectElement) {
+      for (const { label } of element.options) {
+        gap = "\n";
+        write(label, cell, isStruck);
+      }
+      gap = "\n";
+    } else {
+      for (const node of childrenOf(element)) {
+        if (node instanceof Element) read(node, cell, isStruck);
+        else if (node instanceof Text && visibility === "visible")
+          readText(node, whiteSpaceCollapse !== "collapse", cell, isStruck);
+      }
+    }
+    if (isBlock) gap = "\n";
+  }
+
+  read(root, undefined, false);
+  return page.end();
+}
+
+function cellsOfTables(root: Element): Map<Element, Cell> {
+  const cells = new Map<Element, Cell>();
+  for (const [row, placed] of cellsByRow(root, (cell) => cell.getClientRects().length > 0)) {
+    // A page that is laid out by a table, or a title above its columns, keeps its lines.
+    if (placed.length === 1) continue;
+    const isLayout = row.querySelector("table") !== null;
+    for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
+  }
+  return cells;
+}
+
+/** As they are shown: a component has its own, with places for those that it is given. */
+function childrenOf(element: Element): Iterable<Node> {
+  if (element instanceof HTMLDetailsElement && !element.open) return element.querySelectorAll(":scope > summary");
+  const given = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
+  return given.length > 0 ? given : (element.shadowRoot ?? element).childNodes;
+}
+
+/** Pages hide so what is only for screen readers, such as a price that stands beside it once more. */
+function isOnlySpoken(element: Element, { overflow }: CSSStyleDeclaration): boolean {
+  if (!/hidden|clip/.test(overflow)) return false;
+  const { width, height } = element.getBoundingClientRect();
+  return width <= 1 && height <= 1;
+}
