@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { isCdpTargetGoneError } from "./connection/CdpError.ts";
 import type { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
 import type { PausedRequest } from "./pages/interceptors.ts";
-import { withPageSession } from "./targets/sessions.ts";
+import { holdPageSessions, withPageSession } from "./targets/sessions.ts";
 import { listTargets } from "./targets/targetInfo.ts";
 import {
   type HeadlessBrowser,
@@ -284,6 +284,19 @@ describe("working a page", () => {
     expect(elements.map(({ name }) => name)).toEqual(names);
     const isOpen = names.length > 0;
     expect([screensBelow > 1, await browser.scrollByScreen(pageId, 1)]).toEqual([isOpen, isOpen]);
+  });
+
+  test("a table that has left a page stays in no memory, though the page's session goes on", async () => {
+    const pageId = await open(`<!doctype html><div style="height: 90vh; overflow: hidden"><p style="height: 9000px"></div>
+      <script>globalThis.table = new WeakRef(document.querySelector("div"))</script>`);
+    onTestFinished(holdPageSessions(browser.connection, pageId));
+    await browser.snapshot(pageId);
+    await browser.evaluate(pageId, "document.querySelector('div').remove()");
+    await browser.snapshot(pageId);
+    await withPageSession(browser.connection, pageId, (sessionId) =>
+      browser.connection.send("HeapProfiler.collectGarbage", {}, sessionId),
+    );
+    expect(await browser.evaluate(pageId, "table.deref() === undefined")).toBe(true);
   });
 
   test("a chat that stands at its end can only be scrolled back", async () => {

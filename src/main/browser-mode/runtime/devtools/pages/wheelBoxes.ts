@@ -5,6 +5,8 @@ import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
 import { pageActionScript } from "./pageScripts.ts";
 
+const HANDLES = "wheel boxes";
+
 /**
  * Long tables often cut off what lies outside, and scroll by a wheel handler of their own. Only the browser knows who has
  * one: it is one that can keep the page from scrolling. Others, such as a library's, listen to everything.
@@ -12,7 +14,8 @@ import { pageActionScript } from "./pageScripts.ts";
 export async function noteWheelBoxes(connection: CdpConnection, pageId: string): Promise<void> {
   await withPageSession(connection, pageId, async (sessionId) => {
     const send = (method: string, params: object) => connection.send(method, { ...params }, sessionId);
-    const boxes = await send("Runtime.evaluate", { expression: pageActionScript("findCuttingBoxes") });
+    const expression = pageActionScript("findCuttingBoxes");
+    const boxes = await send("Runtime.evaluate", { expression, objectGroup: HANDLES });
     const { objectId } = fieldsOf(boxes.result);
     if (!objectId) return;
     const { result } = await send("Runtime.getProperties", { objectId, ownProperties: true });
@@ -26,6 +29,8 @@ export async function noteWheelBoxes(connection: CdpConnection, pageId: string):
       return handles && heard.some((it) => it.type === "scroll") ? Number(name) : [];
     });
     const indexes = (await Promise.all(scrolls)).flat();
+    // A session that goes on would keep what the page has removed.
+    await send("Runtime.releaseObjectGroup", { objectGroup: HANDLES });
     await evaluateInSession(connection, sessionId, { expression: pageActionScript("noteWheelBoxes", indexes) });
   });
 }
