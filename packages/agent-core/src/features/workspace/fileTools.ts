@@ -263,11 +263,12 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
   const before = await readFile(path);
   requireText(path, before, scope);
+  const text = decodeText(before);
   // Who has read its cells would write these in the page's place.
-  if (isWebWorkbook(path, decodeText(before)) && !isWebWorkbook(path, content))
+  if (isWebWorkbook(path, text) && !isWebWorkbook(path, content))
     throw new Error(run.say("workspace.noText", { path }));
   if (encoding) return Buffer.from(content);
-  return encodeLike(before, withLineEndsOf(decodeAs(encodingOf(before), before), content), path);
+  return encodeLike(before, withLineEndsOf(text, content), path);
 }
 
 function requireText(path: string, bytes: Buffer, { run }: ToolScope): void {

@@ -22,7 +22,10 @@ export interface TurnModel {
   respond(input: ModelInput, signal: AbortSignal): AsyncIterable<ModelChunk>;
   /** What this input takes of what the model can read at once, as far as is known. */
   readingOf(input: ModelInput): Promise<Reading>;
-  /** What stands for the input's messages, and for its summary, from now on. Empty when it can't say. Throws a `ModelError` that may pass. */
+  /**
+   * What stands for the input's messages, and for its summary, from now on. Empty when it can't say. Throws a `ModelError`
+   * that may pass.
+   */
   summarize(input: ModelInput, signal: AbortSignal): Promise<string>;
   /** Null also when `signal` stops it. */
   title(input: ModelInput, signal: AbortSignal): Promise<string | null>;

@@ -15,7 +15,10 @@ export function startOf(text: string, length: number): string {
   return characters.length > length ? `${characters.slice(0, length).join("").trimEnd()}…` : characters.join("");
 }
 
-/** The start of a Markdown text without its marks, for a place that shows plain text. A line may begin with a day: numbers stay. */
+/**
+ * The start of a Markdown text without its marks, for a place that shows plain text. A line may begin with a day: numbers
+ * stay.
+ */
 export function plainStartOf(markdown: string, length: number): string {
   const plain = markdown
     .slice(0, length * 20)

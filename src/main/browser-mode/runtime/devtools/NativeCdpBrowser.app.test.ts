@@ -287,7 +287,8 @@ describe("working a page", () => {
   });
 
   test("a table that has left a page stays in no memory, though the page's session goes on", async () => {
-    const pageId = await open(`<!doctype html><div style="height: 90vh; overflow: hidden"><p style="height: 9000px"></div>
+    const pageId =
+      await open(`<!doctype html><div style="height: 90vh; overflow: hidden"><p style="height: 9000px"></div>
       <script>globalThis.table = new WeakRef(document.querySelector("div"))</script>`);
     onTestFinished(holdPageSessions(browser.connection, pageId));
     await browser.snapshot(pageId);
