@@ -12,6 +12,8 @@ import { expectLastRow, pressControl, reloadAndOpen } from "./threadInWindow.ts"
 
 const RULE = "Never touch SKU B0X2.";
 const WINDOW_BYTES = 60_000;
+/** The answer's last words come a little before the turn's end, which lets its work unfold. */
+const FINISHED_WORK = `${THREAD} button[aria-label^="Execution: "]:enabled`;
 const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
 
 const call = (name: string, args: Record<string, unknown>) => ({ kind: "tool" as const, name, args });
@@ -110,7 +112,7 @@ test("an order is refunded once, although the service was busy and then refused 
   await reloadAndOpen(page);
   await expect.poll(header).toBe(live);
   expect([await textOf(page, CARD), await textOf(page, THREAD)]).toEqual([null, expect.not.stringContaining("failed")]);
-  await page.click(`${THREAD} button[aria-label^="Execution: "]`);
+  await page.click(FINISHED_WORK);
   await untilReads(page, THREAD, "Ran echo refunded");
   const { items } = await page.call("agentAPI.chat.getSessionList", {});
   const folder = join(home, ".config/Korvane/korvane/accounts/a1/companies/c1/sessions", items[0].sessionId);
@@ -191,7 +193,7 @@ test("what is copied from a message or a plan has its marks, ticks, empty cells 
   await sendFromComposer(page, "Count");
   await pressControl(page, "Allow once", CARD);
   await untilReads(page, THREAD, "Counted.");
-  await page.click(`${THREAD} button[aria-label^="Execution: "]`);
+  await page.click(FINISHED_WORK);
   await pressControl(page, "Ran seq", THREAD);
   await page.waitFor("[role=tabpanel] pre");
   // Most of it is out of view.
@@ -211,7 +213,7 @@ test("two questions with the same id each keep their own answer", async () => {
   await sendInNewSession(page, "Travel");
   for (const city of ["Paris", "Berlin"]) await pressControl(page, city, CARD);
   await untilReads(page, THREAD, "Have a good trip.");
-  await page.click(`${THREAD} button[aria-label^="Execution: "]`);
+  await page.click(FINISHED_WORK);
   await expectLastRow(page, /To Rome or Paris\? Paris To Berlin\? Berlin/);
 });
 
