@@ -22,8 +22,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   let question: UserNeeded | undefined;
   for (const call of calls) {
     const prepared = prepareCall(run, call, runChild);
-    const asked = run.transcript.partsOf("action-approval").filter(({ toolCallId }) => toolCallId === call.toolCallId);
-    const approval = asked.findLast(
+    const approval = approvalsOf(run, call).findLast(
       (it) =>
         isStillMeant(it, prepared) ||
         AgentUiLocale.options.some((locale) => isStillMeant(it, prepareIn(locale, run, call, runChild))),
@@ -57,6 +56,9 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     const shown = await first.operation.asOfNow().catch(failedOutput);
     if ("ok" in shown) {
       run.transcript.endCall(first.call, "failed", shown);
+      // Its answer holds no more.
+      for (const approval of approvalsOf(run, first.call))
+        run.transcript.changeApproval(approval, { toolExecutionStatus: "failed" });
       return settleCalls(run, runChild);
     }
     first.operation = shown;
@@ -68,6 +70,9 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   if (!question && calls.length > 0) run.enterPhase("toolResultReady");
   return question;
 }
+
+const approvalsOf = ({ transcript }: Run, call: ToolCallPart) =>
+  transcript.partsOf("action-approval").filter(({ toolCallId }) => toolCallId === call.toolCallId);
 
 /** The model wrote that without knowing the answer, also when the question turns out to be none that can be shown. */
 function cancelBehindQuestion({ transcript }: Run): void {

@@ -1,9 +1,11 @@
-import { existsSync, type Stats } from "node:fs";
+import { existsSync, readFileSync, type Stats, statSync } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
+  type ApprovalPreviewTarget,
+  check,
   decodeAs,
   decodeText,
   encodingOf,
@@ -15,6 +17,7 @@ import {
   type TextEncoding,
   z,
 } from "@korvane/protocol";
+import { takeWhile } from "es-toolkit";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
@@ -48,6 +51,13 @@ const MOST_BYTES = 100_000;
 const WORKBOOK = /\.(xls[xmb]?|ods)$/i;
 /** Under such a name no program opens a text. */
 const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
+/** Of a line, before and behind what an edit replaces there. Some files are a single line. */
+const MOST_BESIDE = 5_000;
+
+// Whatever else a call says, such as to replace all: there is only one.
+const Replacement = keepingRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() });
+/** Of an edit's card: the whole lines that it changes. */
+const LINES = "lines";
 
 export const fileTools = (): Tool[] => [
   defineTool({
@@ -95,7 +105,7 @@ export const fileTools = (): Tool[] => [
       // Whoever allows a text must be able to read it, whatever bytes stand beside it.
       const isHidden = encoding === "base64" && !NEVER_TEXT.test(path);
       const shown = isHidden ? textToRun(Buffer.from(content, encoding)) : content;
-      const operation = outsideWrite(scope, path, [["content", scope.run.say("labels.content"), shown]]);
+      const operation = outsideWrite(scope, path, () => [["content", scope.run.say("labels.content"), shown]]);
       const bytesNow = async () => {
         // Some models know such a tool that can also append. What is new can't be lost, whatever else a call says.
         const [name] = existsSync(path) ? Object.keys(unknown) : [];
@@ -114,21 +124,30 @@ export const fileTools = (): Tool[] => [
     resultOrigin: "ours",
     description: "Replaces a text that stands exactly once in a file.",
     writes: true,
-    // Whatever else a call says, such as to replace all: there is only one.
-    args: keepingRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() }),
+    args: Replacement,
     prepare({ path: given, oldText, newText }, scope) {
       const path = pathOf(scope, given);
-      const operation = outsideWrite(scope, path, [
-        ["oldValue", scope.run.say("labels.oldValue"), oldText],
-        ["newValue", scope.run.say("labels.newValue"), newText],
-      ]);
+      const { say, transcript } = scope.run;
+      const operation = outsideWrite(scope, path, () => {
+        const lines = linesToChange(path, oldText, scope);
+        const isWhole = lines === oldText.trim();
+        return [
+          [isWhole ? LINES : "oldValue", say("labels.oldValue"), oldText],
+          ["newValue", say("labels.newValue"), newText],
+          ...(lines && !isWhole ? [[LINES, say("labels.line"), lines] as const] : []),
+        ];
+      });
       const bytesNow = () => edited(path, oldText, newText, scope).catch(sayIfMissing(scope, path));
       return {
         operation: operation && {
           ...operation,
           async asOfNow() {
+            const cards = transcript.partsOf("action-approval").filter((it) => it.toolCallId === scope.toolCallId);
+            // The answer holds no more. With the same figures, it would look like the same question.
+            if (cards.some(({ preview }) => showsLines(preview.content)))
+              throw new Error(say("workspace.otherLines", { path }));
             // Of a file that it may not read, the model could find out text by text what stands there.
-            if (reachForReading(scope, path) === "free") await bytesNow();
+            if (!showsLines(operation.targets) && reachForReading(scope, path) === "free") await bytesNow();
             return operation;
           },
         },
@@ -226,16 +245,58 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
 
 async function edited(path: string, oldText: string, newText: string, scope: ToolScope): Promise<Uint8Array> {
   const before = await readFile(path);
-  requireText(path, before, scope);
-  // Fails on damaged text, which writing back would garble further.
-  const text = decodeAs(encodingOf(before), before, { fatal: true, ignoreBOM: true });
+  const { times, after } = replaced(textToEdit(path, before, scope), oldText, newText);
+  if (times !== 1) throw new Error(`The text stands ${times} times in the file, not once.`);
+  return encodeLike(before, after, path);
+}
+
+/** Fails on damaged text, which writing back would garble further. */
+function textToEdit(path: string, bytes: Buffer, scope: ToolScope): string {
+  requireText(path, bytes, scope);
+  return decodeAs(encodingOf(bytes), bytes, { fatal: true, ignoreBOM: true });
+}
+
+/** Unless the old text stands there just once, `after` is the text as it was. */
+function replaced(text: string, oldText: string, newText: string) {
   const like = (it: string) => withLineEndsOf(text, it);
   // The lines within a table's cell may end in another way than its rows.
   const [old, replacement] = text.includes(like(oldText)) ? [like(oldText), like(newText)] : [oldText, newText];
   const pieces = text.split(old);
-  if (pieces.length !== 2) throw new Error(`The text stands ${pieces.length - 1} times in the file, not once.`);
-  return encodeLike(before, pieces.join(replacement), path);
+  const [start = "", end = ""] = pieces;
+  const head = /^\r?\n/.test(old) ? "" : start.slice(-MOST_BESIDE).split(/\r?\n/).at(-1);
+  const tail = old.endsWith("\n") ? "" : end.slice(0, MOST_BESIDE).split(/\r?\n/, 1)[0];
+  return {
+    times: pieces.length - 1,
+    after: pieces.length === 2 ? pieces.join(replacement) : text,
+    /** The whole ones that it changes. */
+    lines: `${head}${oldText}${tail}`.trim(),
+  };
 }
+
+/**
+ * While the user is asked, "25.00" may become "125.00", or stand in another row. So the card shows the whole lines, as the
+ * edits before this one leave them. Undefined where it can't succeed.
+ */
+function linesToChange(path: string, oldText: string, scope: ToolScope): string | undefined {
+  const { run, toolCallId } = scope;
+  try {
+    // Reading from a pipe would never end.
+    if (!statSync(path).isFile()) return undefined;
+    const { times, lines } = replaced(textToEdit(path, readFileSync(path), scope), oldText, "");
+    if (times !== 1) return undefined;
+    const before = takeWhile(run.transcript.openCalls(), (it) => it.toolCallId !== toolCallId);
+    return before.reduce((left, { toolName, input }) => {
+      const edit = check(Replacement, input);
+      const isHere = toolName === "edit" && edit.ok && pathOf(scope, edit.value.path) === path;
+      return isHere ? replaced(left, edit.value.oldText, edit.value.newText).after : left;
+    }, lines);
+  } catch {
+    return undefined;
+  }
+}
+
+const showsLines = (content: ApprovalPreviewTarget[] | null | undefined) =>
+  content?.some(({ targetItemList }) => targetItemList?.some(({ itemKey }) => itemKey === LINES)) === true;
 
 async function edit(path: string, bytes: Uint8Array, scope: ToolScope): Promise<WorkResult> {
   const isSeen = scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
@@ -322,7 +383,7 @@ const inEveryRun = (leave: string, run: ToolRun) =>
 function outsideWrite(
   scope: ToolScope,
   path: string,
-  changes: [key: string, name: string, text: string][],
+  changes: () => (readonly [key: string, name: string, text: string])[],
 ): Operation | undefined {
   const { run } = scope;
   const leave = leaveToWrite(path);
@@ -331,7 +392,7 @@ function outsideWrite(
   const shown = operationOn(
     say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
     realPathOf(path),
-    changes.map(([key, name, text]) => [key, name, shownText(text, say)]),
+    changes().map(([key, name, text]) => [key, name, shownText(text, say)]),
   );
   return toBeAllowed("leaveWorkspace", "ours", scope, {
     ...shown,

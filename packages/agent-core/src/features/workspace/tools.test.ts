@@ -437,6 +437,30 @@ test("the user isn't asked about an edit that can't succeed, and the model finds
   ]);
 });
 
+test.each([
+  ["mug,125.00,3\r\ncup,9.00,4\r\n", "mug,125.00,3\r\ncup,9.00,4\r\n"],
+  ["mug,30.00,3\r\ncup,25.00,4\r\n", "mug,30.00,3\r\ncup,25.00,4\r\n"],
+  ["new\r\nmug,25.00,3\r\ncup,8.00,4\r\n", "new\r\nmug,21.90,2\r\ncup,8.00,4\r\n"],
+])("an allowed edit changes only the line that the user was shown: %j becomes %j", async (meanwhile, after) => {
+  const path = join(freshHome(), "prices.csv");
+  writeFileSync(path, "mug,25.00,3\r\ncup,9.00,4\r\n");
+  const model = modelCalling(
+    ["edit", { path, oldText: "25.00", newText: "21.90" }],
+    ["edit", { path, oldText: ",3", newText: ",2" }],
+  );
+  const { window } = await signedInAgent({ model });
+  const asked = await window.run("Lower the mug's price, and note that one is sold");
+  const lines = ["mug,25.00,3", "mug,21.90,3"].map((itemValue) => ({ itemName: "Line", itemValue }));
+  expect(asked.event).toMatchObject({
+    cards: lines.map((line) => ({ content: [{ targetItemList: [{}, {}, line] }] })),
+  });
+  writeFileSync(path, meanwhile);
+  const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+  const allowed = cards.map(({ id: cardId }) => ({ cardId, actionId: "allow_once" }));
+  expect((await window.answer(asked, allowed)).event.type).not.toBe("WAITING_REQUESTED");
+  expect(readFileSync(path, "utf8")).toBe(after);
+});
+
 test("a web page that is named as a workbook is edited, and replaced by a page only", async () => {
   const path = "report.xls";
   const model = modelCalling(
