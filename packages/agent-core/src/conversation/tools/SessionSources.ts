@@ -114,6 +114,13 @@ export class SessionSources {
     );
   }
 
+  /** What this very session has read there by then, written and edited. */
+  ownCallsOn(path: string, then: string): PastCall[] {
+    return this.#read().ownCalls.filter(
+      ({ toolName, ok, data, endedAt }) => ok && data.path === path && (toolName !== "read" || endedAt <= then),
+    );
+  }
+
   /** What may have written files without being shown, so no command that was refused. This session's own come last. */
   get writingCalls(): PastCall[] {
     const { calls, ownCalls } = this.#read();

@@ -1,11 +1,8 @@
 import { existsSync, readFileSync, type Stats, statSync } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
-import { homedir } from "node:os";
-import { resolve } from "node:path";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
   type ApprovalPreviewTarget,
-  check,
   decodeAs,
   decodeText,
   encodingOf,
@@ -34,11 +31,13 @@ import {
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
+import { linesSeen, Replacement, replaced, withEdits, withLineEndsOf } from "./editedLines.ts";
 import { encodeLike } from "./encodeLike.ts";
 import {
   type FileReach,
   isGitsOwn,
   mayRunByItself,
+  pathOf,
   reachForReading,
   reachForWriting,
   tellsNames,
@@ -51,11 +50,6 @@ const MOST_BYTES = 100_000;
 const WORKBOOK = /\.(xls[xmb]?|ods)$/i;
 /** Under such a name no program opens a text. */
 const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
-/** Of a line, before and behind what an edit replaces there. Some files are a single line. */
-const MOST_BESIDE = 5_000;
-
-// Whatever else a call says, such as to replace all: there is only one.
-const Replacement = keepingRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() });
 /** Of an edit's card: the whole lines that it changes. */
 const LINES = "lines";
 
@@ -147,7 +141,7 @@ export const fileTools = (): Tool[] => [
             if (cards.some(({ preview }) => showsLines(preview.content)))
               throw new Error(say("workspace.otherLines", { path }));
             // Of a file that it may not read, the model could find out text by text what stands there.
-            if (!showsLines(operation.targets) && reachForReading(scope, path) === "free") await bytesNow();
+            if (reachForReading(scope, path) === "free") await bytesNow();
             return operation;
           },
         },
@@ -163,10 +157,6 @@ const sayIfMissing =
   (error: unknown) => {
     throw isMissingFileError(error) ? new OwnWords(run.say("workspace.noSuchFile", { path })) : error;
   };
-
-/** As a shell takes it: "~" is the home folder. */
-export const pathOf = ({ workspace }: ToolScope, given: string) =>
-  resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
 async function statsOfFile(path: string, mayBeFolder: boolean): Promise<Stats> {
   const stats = await stat(path);
@@ -245,8 +235,11 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
 
 async function edited(path: string, oldText: string, newText: string, scope: ToolScope): Promise<Uint8Array> {
   const before = await readFile(path);
-  const { times, after } = replaced(textToEdit(path, before, scope), oldText, newText);
+  const { times, after, lines } = replaced(textToEdit(path, before, scope), oldText, newText);
   if (times !== 1) throw new Error(`The text stands ${times} times in the file, not once.`);
+  const isAsSeen = (linesSeen(path, oldText, scope) ?? lines) === lines;
+  if (!isAsSeen && !scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope)))
+    throw new Error(scope.run.say("workspace.otherLines", { path }));
   return encodeLike(before, after, path);
 }
 
@@ -256,40 +249,17 @@ function textToEdit(path: string, bytes: Buffer, scope: ToolScope): string {
   return decodeAs(encodingOf(bytes), bytes, { fatal: true, ignoreBOM: true });
 }
 
-/** Unless the old text stands there just once, `after` is the text as it was. */
-function replaced(text: string, oldText: string, newText: string) {
-  const like = (it: string) => withLineEndsOf(text, it);
-  // The lines within a table's cell may end in another way than its rows.
-  const [old, replacement] = text.includes(like(oldText)) ? [like(oldText), like(newText)] : [oldText, newText];
-  const pieces = text.split(old);
-  const [start = "", end = ""] = pieces;
-  const head = /^\r?\n/.test(old) ? "" : start.slice(-MOST_BESIDE).split(/\r?\n/).at(-1);
-  const tail = old.endsWith("\n") ? "" : end.slice(0, MOST_BESIDE).split(/\r?\n/, 1)[0];
-  return {
-    times: pieces.length - 1,
-    after: pieces.length === 2 ? pieces.join(replacement) : text,
-    /** The whole ones that it changes. */
-    lines: `${head}${oldText}${tail}`.trim(),
-  };
-}
-
 /**
  * While the user is asked, "25.00" may become "125.00", or stand in another row. So the card shows the whole lines, as the
  * edits before this one leave them. Undefined where it can't succeed.
  */
 function linesToChange(path: string, oldText: string, scope: ToolScope): string | undefined {
-  const { run, toolCallId } = scope;
   try {
     // Reading from a pipe would never end.
     if (!statSync(path).isFile()) return undefined;
     const { times, lines } = replaced(textToEdit(path, readFileSync(path), scope), oldText, "");
-    if (times !== 1) return undefined;
-    const before = takeWhile(run.transcript.openCalls(), (it) => it.toolCallId !== toolCallId);
-    return before.reduce((left, { toolName, input }) => {
-      const edit = check(Replacement, input);
-      const isHere = toolName === "edit" && edit.ok && pathOf(scope, edit.value.path) === path;
-      return isHere ? replaced(left, edit.value.oldText, edit.value.newText).after : left;
-    }, lines);
+    const before = takeWhile(scope.run.transcript.openCalls(), ({ toolCallId }) => toolCallId !== scope.toolCallId);
+    return times === 1 ? withEdits(lines, before, path, scope) : undefined;
   } catch {
     return undefined;
   }
@@ -305,10 +275,6 @@ async function edit(path: string, bytes: Uint8Array, scope: ToolScope): Promise<
   // What others have changed elsewhere in the file stays unseen.
   return { ...written, data: { ...told, replacements: 1 }, ...(isSeen && { seenFiles }) };
 }
-
-/** Models write "\n" for what a spreadsheet program or Windows ends with "\r\n". */
-const withLineEndsOf = (before: string, text: string) =>
-  /\r?\n/.exec(before)?.[0] === "\r\n" && !text.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text;
 
 /** The user or a program may have changed the file since the session saw it, and a write replaces all of it. */
 async function replacementFor(path: string, content: string, encoding: BufferEncoding | undefined, scope: ToolScope) {

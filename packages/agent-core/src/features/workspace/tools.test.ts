@@ -461,6 +461,29 @@ test.each([
   expect(readFileSync(path, "utf8")).toBe(after);
 });
 
+test.each([16_000, 33])(
+  "of a file that the user has changed since, only lines as read are edited (%d bytes)",
+  async (length) => {
+    const project = freshHome();
+    const path = join(project, "prices.csv");
+    const rows = (mug: string, cup: string) => `sku,price,units\nmug,${mug}\ncup,${cup}\npot,7.00,9\n`;
+    writeFileSync(path, rows("25.00,3", "9.00,4"));
+    const model = modelCalling(["read", { path, length }]);
+    const { window } = await signedInAgent({ model });
+    const { sessionId } = await window.run("What does the mug cost?", inProject(project));
+    writeFileSync(path, rows("125.00,3", "9.00,4"));
+    const changes = { "25.00": "21.90", "9.00": "8.00", ",4": ",5" };
+    const edits = Object.entries(changes).map(([oldText, newText]): [string, Record<string, unknown>] => [
+      "edit",
+      { path, oldText, newText },
+    ]);
+    const next = modelCalling(...edits);
+    model.respond = (...args) => next.respond(...args);
+    await window.run("Lower both", { sessionId });
+    expect(readFileSync(path, "utf8")).toBe(rows("125.00,3", "8.00,5"));
+  },
+);
+
 test("a web page that is named as a workbook is edited, and replaced by a page only", async () => {
   const path = "report.xls";
   const model = modelCalling(

@@ -1,0 +1,68 @@
+import { check, keepingRecord, nonEmptyText, z } from "@korvane/protocol";
+import type { PastCall } from "../../conversation/tools/pastCalls.ts";
+import { type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
+import { pathOf } from "./fileReach.ts";
+
+/** Of a line, before and behind what an edit replaces there. Some files are a single line. */
+const MOST_BESIDE = 5_000;
+
+// Whatever else a call says, such as to replace all: there is only one.
+export const Replacement = keepingRecord({ path: nonEmptyText, oldText: nonEmptyText, newText: z.string() });
+
+/** Unless the old text stands there just once, `after` is the text as it was. */
+export function replaced(text: string, oldText: string, newText: string) {
+  const like = (it: string) => withLineEndsOf(text, it);
+  // The lines within a table's cell may end in another way than its rows.
+  const [old, replacement] = text.includes(like(oldText)) ? [like(oldText), like(newText)] : [oldText, newText];
+  const pieces = text.split(old);
+  const [start = "", end = ""] = pieces;
+  const head = /^\r?\n/.test(old) ? "" : start.slice(-MOST_BESIDE).split(/\r?\n/).at(-1);
+  const tail = old.endsWith("\n") ? "" : end.slice(0, MOST_BESIDE).split(/\r?\n/, 1)[0];
+  return {
+    times: pieces.length - 1,
+    after: pieces.length === 2 ? pieces.join(replacement) : text,
+    /** The whole ones that it changes. */
+    lines: `${head}${oldText}${tail}`.trim(),
+  };
+}
+
+/** The text as those of the calls leave it that edit this file. */
+export const withEdits = (
+  text: string,
+  calls: { toolName: string; input?: unknown }[],
+  path: string,
+  scope: ToolScope,
+): string =>
+  calls.reduce((before, { toolName, input }) => {
+    const edit = check(Replacement, input);
+    const isHere = toolName === "edit" && edit.ok && pathOf(scope, edit.value.path) === path;
+    return isHere ? replaced(before, edit.value.oldText, edit.value.newText).after : before;
+  }, text);
+
+/**
+ * The lines with the old text as this session last read or wrote them, if it has. Since then, the user may have made
+ * "125.00" of "25.00".
+ */
+export function linesSeen(path: string, oldText: string, scope: ToolScope): string | undefined {
+  const calls = scope.sources.ownCallsOn(path, writtenAt(scope));
+  for (const [place, call] of [...calls.entries()].reverse()) {
+    const text = withEdits(textSeenIn(call), calls.slice(place), path, scope);
+    const { times, lines } = replaced(text, oldText, "");
+    // At its ends, a piece of the file may show a part of the line only.
+    if (times === 1)
+      return !isPiece(call) || text.split("\n").slice(1, -1).join("\n").includes(lines) ? lines : undefined;
+  }
+  return undefined;
+}
+
+function textSeenIn({ toolName, input, data }: PastCall): string {
+  const { content, encoding } = Object(input);
+  if (toolName === "write") return encoding === "base64" ? "" : String(content);
+  return toolName === "read" && data.kind === "text" ? String(data.content) : "";
+}
+
+const isPiece = ({ input, data }: PastCall) => data.truncated === true || Number(Object(input).offset ?? 0) > 0;
+
+/** Models write "\n" for what a spreadsheet program or Windows ends with "\r\n". */
+export const withLineEndsOf = (before: string, text: string) =>
+  /\r?\n/.exec(before)?.[0] === "\r\n" && !text.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text;
