@@ -46,7 +46,10 @@ export const withEdits = (
 export function linesSeen(path: string, oldText: string, scope: ToolScope): string | undefined {
   const calls = scope.sources.ownCallsOn(path, writtenAt(scope));
   for (const [place, call] of [...calls.entries()].reverse()) {
-    const text = withEdits(textSeenIn(call), calls.slice(place), path, scope);
+    const seen = textSeenIn(call);
+    // Such as an edit. There may be hundreds, all to be done again on each text.
+    if (!seen) continue;
+    const text = withEdits(seen, calls.slice(place), path, scope);
     const { times, lines } = replaced(text, oldText, "");
     // At its ends, a piece of the file may show a part of the line only.
     if (times === 1)

@@ -18,7 +18,6 @@ import {
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { HELPERS_FOLDER } from "../../ground/store/CompanyFolder.ts";
 import { closedOff } from "./closedOff.ts";
-
 import { pathOf } from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";

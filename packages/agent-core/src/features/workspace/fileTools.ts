@@ -2,7 +2,6 @@ import { existsSync, readFileSync, type Stats, statSync } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { isMissingFileError, replaceFile } from "@korvane/files";
 import {
-  type ApprovalPreviewTarget,
   decodeAs,
   decodeText,
   encodingOf,
@@ -16,6 +15,7 @@ import {
 } from "@korvane/protocol";
 import { takeWhile } from "es-toolkit";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
+import { itemsOf } from "../../conversation/tools/pastCalls.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import { shownText, textToRun } from "../../conversation/tools/shownTexts.ts";
@@ -121,7 +121,7 @@ export const fileTools = (): Tool[] => [
     args: Replacement,
     prepare({ path: given, oldText, newText }, scope) {
       const path = pathOf(scope, given);
-      const { say, transcript } = scope.run;
+      const { say } = scope.run;
       const operation = outsideWrite(scope, path, () => {
         const lines = linesToChange(path, oldText, scope);
         const isWhole = lines === oldText.trim();
@@ -136,10 +136,8 @@ export const fileTools = (): Tool[] => [
         operation: operation && {
           ...operation,
           async asOfNow() {
-            const cards = transcript.partsOf("action-approval").filter((it) => it.toolCallId === scope.toolCallId);
             // The answer holds no more. With the same figures, it would look like the same question.
-            if (cards.some(({ preview }) => showsLines(preview.content)))
-              throw new Error(say("workspace.otherLines", { path }));
+            if (hasShownLines(scope)) throw new Error(say("workspace.otherLines", { path }));
             // Of a file that it may not read, the model could find out text by text what stands there.
             if (reachForReading(scope, path) === "free") await bytesNow();
             return operation;
@@ -237,8 +235,9 @@ async function edited(path: string, oldText: string, newText: string, scope: Too
   const before = await readFile(path);
   const { times, after, lines } = replaced(textToEdit(path, before, scope), oldText, newText);
   if (times !== 1) throw new Error(`The text stands ${times} times in the file, not once.`);
-  const isAsSeen = (linesSeen(path, oldText, scope) ?? lines) === lines;
-  if (!isAsSeen && !scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope)))
+  // What the user has allowed is as they saw it.
+  const isKnown = hasShownLines(scope) || scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
+  if (!isKnown && (linesSeen(path, oldText, scope) ?? lines) !== lines)
     throw new Error(scope.run.say("workspace.otherLines", { path }));
   return encodeLike(before, after, path);
 }
@@ -257,16 +256,20 @@ function linesToChange(path: string, oldText: string, scope: ToolScope): string 
   try {
     // Reading from a pipe would never end.
     if (!statSync(path).isFile()) return undefined;
-    const { times, lines } = replaced(textToEdit(path, readFileSync(path), scope), oldText, "");
+    const text = textToEdit(path, readFileSync(path), scope);
     const before = takeWhile(scope.run.transcript.openCalls(), ({ toolCallId }) => toolCallId !== scope.toolCallId);
-    return times === 1 ? withEdits(lines, before, path, scope) : undefined;
+    const { times, lines } = replaced(withEdits(text, before, path, scope), oldText, "");
+    return times === 1 ? lines : undefined;
   } catch {
     return undefined;
   }
 }
 
-const showsLines = (content: ApprovalPreviewTarget[] | null | undefined) =>
-  content?.some(({ targetItemList }) => targetItemList?.some(({ itemKey }) => itemKey === LINES)) === true;
+/** They stood on this edit's card. */
+const hasShownLines = ({ run, toolCallId }: ToolScope) =>
+  run.transcript
+    .partsOf("action-approval")
+    .some((card) => card.toolCallId === toolCallId && itemsOf(card).some(({ itemKey }) => itemKey === LINES));
 
 async function edit(path: string, bytes: Uint8Array, scope: ToolScope): Promise<WorkResult> {
   const isSeen = scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));

@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { closeDatabase, createDatabase } from "@korvane/db";
-import type { ChatRequestMessage } from "@korvane/protocol";
+import type { ChatEventMessage, ChatRequestMessage } from "@korvane/protocol";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { ModelError } from "../../ground/model/TurnModel.ts";
@@ -18,6 +18,8 @@ import { companyFolderIn, freshHome, modelCalling, signedInAgent, taskIn } from 
 const inProject = (projectPath: string): Partial<ChatRequestMessage> => ({
   data: { project: { projectId: "p", projectName: "Project", projectPath, bindingMode: "explicit" } },
 });
+const allAllowed = ({ event }: ChatEventMessage) =>
+  (event.type === "WAITING_REQUESTED" ? event.cards : []).map(({ id: cardId }) => ({ cardId, actionId: "allow_once" }));
 const outputsIn = (window: TestWindow) =>
   window.envelopes.flatMap(({ event }) => (event.type === "TOOL_CALL_RESULT" ? JSON.parse(event.content) : []));
 
@@ -455,10 +457,30 @@ test.each([
     cards: lines.map((line) => ({ content: [{ targetItemList: [{}, {}, line] }] })),
   });
   writeFileSync(path, meanwhile);
-  const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
-  const allowed = cards.map(({ id: cardId }) => ({ cardId, actionId: "allow_once" }));
-  expect((await window.answer(asked, allowed)).event.type).not.toBe("WAITING_REQUESTED");
+  expect((await window.answer(asked, allAllowed(asked))).event.type).not.toBe("WAITING_REQUESTED");
   expect(readFileSync(path, "utf8")).toBe(after);
+});
+
+const longLine = (sold: string) => `${"mug,".repeat(2000)}${sold}${"cup,".repeat(2000)}`;
+test.each([
+  ["mug 1\ncup 2\n", { "mug 1\ncup 2": "mug 1\ncup 5", cup: "pot" }, "mug 1\npot 5\n"],
+  ["mug 1\n", { "mug 1": "mug 1\nhat 7", "hat 7": "hat 8" }, "mug 1\nhat 8\n"],
+  [longLine("hat,pot,"), { "hat,": "", pot: "pan" }, longLine("pan,")],
+])("edits of the same lines are allowed together, whatever the chat knew of them (%#)", async (now, changes, after) => {
+  const path = join(freshHome(), "stock.txt");
+  const model = modelCalling(["write", { path, content: `old ${now}` }]);
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.answer(await window.run("Begin a list"));
+  writeFileSync(path, now);
+  const edits = Object.entries(changes).map(([oldText, newText]): [string, Record<string, unknown>] => [
+    "edit",
+    { path, oldText, newText },
+  ]);
+  const next = modelCalling(...edits);
+  model.respond = (...args) => next.respond(...args);
+  const asked = await window.run("Go on", { sessionId });
+  expect((await window.answer(asked, allAllowed(asked))).event.type).not.toBe("WAITING_REQUESTED");
+  expect(readFileSync(path, "utf8") === after).toBe(true);
 });
 
 test.each([16_000, 33])(
