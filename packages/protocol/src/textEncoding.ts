@@ -49,17 +49,13 @@ export function decodeText(bytes: Uint8Array): string {
   return decodeAs(encodingOf(bytes), bytes);
 }
 
-/**
- * Others than UTF-8 as a stream: in one go, Node.js 20 takes the Western code page for Latin-1, which has no "€". For a
- * large file, that takes four times as long.
- */
+/** As a stream: in one go, Node.js 20 takes the Western code page for Latin-1, which has no "€". */
 export function decodeAs(
   encoding: string,
   bytes: Uint8Array,
   options?: { fatal?: boolean; ignoreBOM?: boolean },
 ): string {
   const decoder = new TextDecoder(encoding, options);
-  if (decoder.encoding === "utf-8") return decoder.decode(bytes);
   return decoder.decode(bytes, { stream: true }) + decoder.decode();
 }
 
