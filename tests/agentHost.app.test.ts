@@ -1,8 +1,9 @@
-import { chatRequest } from "@korvane/agent-core/testing";
+import { chatRequest, liveThread, storedThread } from "@korvane/agent-core/testing";
 import type { ChatEventMessage, ChatSnapshotResult } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { AgentProcessState, AgentTransportState } from "#shared/agent/agentStates.ts";
-import { type Korvane, launchKorvane } from "./launchKorvane.ts";
+import { answer, connect, envelopes, lastWordOf, run, until } from "./chatInWindow.ts";
+import type { Korvane } from "./launchKorvane.ts";
 import { untilShown } from "./onScreen.ts";
 import { reportedCodes } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -77,35 +78,6 @@ test("an agent killed in mid-answer comes back with the text so far, on a new po
   await expect.poll(() => reportedCodes(app)).toEqual(["AGENT_PROCESS_LOST"]);
 });
 
-test("six kills in a minute end in a degraded agent and one notice; one can still sign out and quit", async () => {
-  const app = await launchKorvane({ signIn: true });
-  await untilConnected(app, 1);
-  await app.page.heard("agentAPI.onDegraded");
-  await app.page.heard("agentAPI.onGatewayEvent");
-  for (let kills = 0; kills < 6; kills++) await killAgent(app);
-
-  expect(await agentState(app)).toMatchObject({ state: "degraded", pid: null, contextReady: false });
-  expect(await app.page.call("agentAPI.getPortHealth")).toMatchObject({ connected: false, degraded: true });
-  expect(await app.page.heard("agentAPI.onDegraded")).toEqual([{ reason: "restart-limit-exceeded" }]);
-  const lifecycle = await app.page.heard("agentAPI.onGatewayEvent");
-  expect(lifecycle.flatMap(({ delayMs }) => delayMs ?? [])).toEqual([1000, 2000, 4000, 8000, 16_000]);
-  await expect.poll(() => reportedCodes(app).filter((code) => code === "AGENT_DEGRADED")).toHaveLength(1);
-
-  await app.page.reload();
-  await untilShown(app.page, "Agent failed repeatedly. Please restart the app.");
-  expect(await app.page.call("agentAPI.getPortHealth")).toMatchObject({ degraded: true, prePortQueue: 0 });
-
-  expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({
-    error: { message: "The agent is not running" },
-  });
-  await app.page.call("authAPI.logout");
-  expect(JSON.stringify(app.log())).not.toMatch(/supervisor\.\w+ timed out/);
-
-  await app.quit();
-  expect(await app.exited).toBe(0);
-  await expect.poll(app.processIds).toEqual([]);
-}, 150_000);
-
 test("a company switch during a run asks first, and each company keeps its own sessions", async () => {
   const { app, port, sessionId } = await launchAnswering();
   expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({
@@ -144,3 +116,59 @@ test("a reload gets a new port while the run goes on, and a quit in mid-answer l
   );
   expect(reportedCodes(next)).toEqual([]);
 });
+
+test("a reload in mid-answer misses and repeats nothing, and an approval waits through a restart", async () => {
+  const app = await connect(await launch());
+  const asked = await run(app, chatRequest("approve"));
+  const slow = chatRequest("slow");
+  await app.page.call("agentAPI.chat.request", slow);
+  const { sessionId } = await until(app, ({ requestId, seq }) => requestId === slow.requestId && seq > 5);
+
+  await app.page.reload();
+  const { streamEpoch, atSeq, messages } = await snapshot(await connect(app), sessionId);
+  await app.page.call("agentAPI.chat.subscribe", sessionId, { streamEpoch, afterSeq: atSeq });
+  await until(app, ({ seq }) => seq > atSeq + 20);
+  await app.page.call("agentAPI.chat.cancel", { type: "chat-cancel", requestId: slow.requestId, sessionId });
+  await lastWordOf(app, slow.requestId);
+  const seen = liveThread(await envelopes(app), storedThread(messages));
+
+  const restarted = await connect(await app.restart());
+  expect(storedThread((await snapshot(restarted, sessionId)).messages)).toEqual(seen);
+  const { turnId } = await answer(restarted, asked);
+  expect(
+    await restarted.page.call("agentAPI.chat.getTurnActionExecutions", { sessionId: asked.sessionId, turnId }),
+  ).toMatchObject({
+    turnId: asked.turnId,
+    summary: { totalCount: 2, fullySucceededCount: 1, notExecutedCount: 1 },
+  });
+}, 150_000);
+
+// Kills count together within one run of the application, and the test before this one has just begun another.
+test("six kills in a minute end in a degraded agent and one notice; one can still sign out and quit", async () => {
+  const app = await launch();
+  await untilConnected(app);
+  await app.page.heard("agentAPI.onDegraded");
+  await app.page.heard("agentAPI.onGatewayEvent");
+  for (let kills = 0; kills < 6; kills++) await killAgent(app);
+
+  expect(await agentState(app)).toMatchObject({ state: "degraded", pid: null, contextReady: false });
+  expect(await app.page.call("agentAPI.getPortHealth")).toMatchObject({ connected: false, degraded: true });
+  expect(await app.page.heard("agentAPI.onDegraded")).toEqual([{ reason: "restart-limit-exceeded" }]);
+  const lifecycle = await app.page.heard("agentAPI.onGatewayEvent");
+  expect(lifecycle.flatMap(({ delayMs }) => delayMs ?? [])).toEqual([1000, 2000, 4000, 8000, 16_000]);
+  await expect.poll(() => reportedCodes(app).filter((code) => code === "AGENT_DEGRADED")).toHaveLength(1);
+
+  await app.page.reload();
+  await untilShown(app.page, "Agent failed repeatedly. Please restart the app.");
+  expect(await app.page.call("agentAPI.getPortHealth")).toMatchObject({ degraded: true, prePortQueue: 0 });
+
+  expect(await app.page.call("authAPI.switchCompany", { companyId: "c2" })).toMatchObject({
+    error: { message: "The agent is not running" },
+  });
+  await app.page.call("authAPI.logout");
+  expect(JSON.stringify(app.log())).not.toMatch(/supervisor\.\w+ timed out/);
+
+  await app.quit();
+  expect(await app.exited).toBe(0);
+  await expect.poll(app.processIds).toEqual([]);
+}, 150_000);

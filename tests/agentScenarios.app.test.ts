@@ -1,12 +1,9 @@
 import { chatRequest, liveThread, pluginSetupRequest, SCENARIO_WORDS, storedThread } from "@korvane/agent-core/testing";
 import { buildPlanReviewRequest, type ChatRequestMessage, planReviewRequestId } from "@korvane/protocol";
 import { expect, test } from "vitest";
-import { answer, answerAll, connect, envelopes, lastWordOf, run, snapshot, until } from "./chatInWindow.ts";
+import { answerAll, connect, envelopes, lastWordOf, run, snapshot } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
 import { reportedCodes } from "./processWatching.ts";
-
-const launch = async (speed: string) =>
-  connect(await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: speed } }));
 
 const withSkill = (skillId: string) =>
   chatRequest("Set this up for me", { requestedSkills: [{ id: skillId, skillId, order: 1 }] });
@@ -32,7 +29,7 @@ async function play(app: Korvane, request: ChatRequestMessage): Promise<string> 
 }
 
 test("every scenario does its work, and gives the same thread live, in a second window, after a reload and after a restart", async () => {
-  const app = await launch("0.02");
+  const app = await connect(await launchKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0.02" } }));
   const requests = everyScenario();
   const sessionIds = await Promise.all(requests.map((request) => play(app, request)));
   const shownBy = async (shown: Pick<Korvane, "page">) => {
@@ -73,30 +70,4 @@ test("every scenario does its work, and gives the same thread live, in a second 
   const ranges = await Promise.all([snapshot(restarted, planId), snapshot(restarted, planId, { turnLimit: 1 })]);
   expect(ranges.map(({ turns }) => turns.length)).toEqual([2, 1]);
   expect(reportedCodes(restarted)).toEqual([]);
-}, 150_000);
-
-test("a reload in mid-answer misses and repeats nothing, and an approval waits through a restart", async () => {
-  const app = await launch("1");
-  const asked = await run(app, chatRequest("approve"));
-  const slow = chatRequest("slow");
-  await app.page.call("agentAPI.chat.request", slow);
-  const { sessionId } = await until(app, ({ requestId, seq }) => requestId === slow.requestId && seq > 5);
-
-  await app.page.reload();
-  const { streamEpoch, atSeq, messages } = await snapshot(await connect(app), sessionId);
-  await app.page.call("agentAPI.chat.subscribe", sessionId, { streamEpoch, afterSeq: atSeq });
-  await until(app, ({ seq }) => seq > atSeq + 20);
-  await app.page.call("agentAPI.chat.cancel", { type: "chat-cancel", requestId: slow.requestId, sessionId });
-  await lastWordOf(app, slow.requestId);
-  const seen = liveThread(await envelopes(app), storedThread(messages));
-
-  const restarted = await connect(await app.restart());
-  expect(storedThread((await snapshot(restarted, sessionId)).messages)).toEqual(seen);
-  const { turnId } = await answer(restarted, asked);
-  expect(
-    await restarted.page.call("agentAPI.chat.getTurnActionExecutions", { sessionId: asked.sessionId, turnId }),
-  ).toMatchObject({
-    turnId: asked.turnId,
-    summary: { totalCount: 2, fullySucceededCount: 1, notExecutedCount: 1 },
-  });
 }, 150_000);

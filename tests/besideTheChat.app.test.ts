@@ -1,16 +1,100 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { chatRequest } from "@korvane/agent-core/testing";
+import { checked, nonNegativeInteger, openRecord } from "@korvane/protocol";
 import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import { connect, run } from "./chatInWindow.ts";
+import { accessibilityFaults } from "./accessibilityFaults.ts";
+import { connect, orderFault, run, snapshot } from "./chatInWindow.ts";
 import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
+import { expectEverybodyOn, WANG } from "./expectEverybodyOn.ts";
 import { openPage } from "./navigationInWindow.ts";
-import { clickOn, untilShown } from "./onScreen.ts";
+import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { CARD, chooseInMenu, launchWithPanel, sessionRow, THREAD, untilReads } from "./panelInWindow.ts";
+import { shareKorvane } from "./shareKorvane.ts";
 import { pressControl } from "./threadInWindow.ts";
 
+const LIST = "[data-slot=inbox-list]";
 const AUTHORIZATION = `${ASSISTANT} [aria-description="Request approval"]`;
 const COPY_REPLY = `${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`;
 const TASK_MENU = 'article[data-task]:first-of-type button[aria-label="More actions"]';
+
+const launch = shareKorvane({ signIn: true, env: { KORVANE_AGENT_SPEED: "0" } }, launchWithPanel);
+
+test("what waits in other sessions is answered, put off, ignored and analyzed from the inbox", {
+  timeout: 180_000,
+}, async () => {
+  const app = await connect(await launch());
+  const { page } = app;
+  const begin = async (input: string) => (await run(app, chatRequest(input))).sessionId;
+  const statusOf = async (sessionId: string) => (await snapshot(app, sessionId)).detail.status;
+  const rows = () =>
+    page.evaluate(
+      (list: string) =>
+        [...document.querySelectorAll<HTMLElement>(`${list} li`)].map(
+          ({ dataset, textContent }) => `${dataset.status} ${textContent}`,
+        ),
+      LIST,
+    );
+  /** The first row that holds the text. */
+  async function row(text: string): Promise<string> {
+    await expect.poll(async () => (await rows()).join()).toContain(text);
+    return `${LIST} li:nth-child(${(await rows()).findIndex((it) => it.includes(text)) + 1})`;
+  }
+
+  await page.pointOf("[data-nav-item=inbox]");
+  await page.resize(1440, 900);
+  const [asking, ignored] = [await begin("ask first"), await begin("approve second")];
+  for (const input of ["fail third", "alert fourth"]) await begin(input);
+  await expect
+    .poll(() => page.evaluate(() => document.querySelector("[data-nav-item=inbox]")?.textContent))
+    .toContain("5");
+
+  // The tray reads the list too, so more readings are refused than the page makes; the rest are used up below.
+  for (let count = 0; count < 20; count++)
+    await orderFault(app, { control: "inbox.list", error: { code: "INTERNAL_ERROR", message: "No" } });
+  await openPage(page, "inbox");
+  await untilShown(page, "The inbox couldn't be loaded");
+  expect(await screenText(page)).not.toContain("No messages");
+  await expect
+    .poll(() => page.call("agentAPI.control", { resource: "inbox", action: "list", params: {} }))
+    .toMatchObject({ ok: true });
+  await clickOn(page, "Retry");
+  await expect.poll(rows).toHaveLength(5);
+  expect(await accessibilityFaults(page, '[aria-label="Workspace"]')).toEqual([]);
+
+  await page.click(`${await row("Your answer is needed")} [aria-label="Handle later"]`);
+  await expect.poll(rows).toContainEqual(expect.stringMatching(/^pending .*Your answer is needed/));
+
+  await page.click(`${await row("Your approval is needed")} [role=checkbox]`);
+  await clickOn(page, "Ignore");
+  await untilShown(page, "1 message is waiting for your intervention");
+  expect(await statusOf(ignored)).toBe("waiting");
+  await clickOn(page, "Confirm");
+  await expect.poll(() => statusOf(ignored)).toBe("interrupted");
+  await expect.poll(rows).toHaveLength(4);
+
+  await begin("fail fifth");
+  await untilShown(page, "1 new message");
+  expect(await rows()).toHaveLength(4);
+  await clickOn(page, "1 new message");
+  await expect.poll(rows).toHaveLength(5);
+
+  await page.click(`${await row("Your answer is needed")} p + div > button`);
+  await page.click(`${CARD} button[aria-label^="Skip"]`);
+  await expect.poll(() => statusOf(asking)).toBe("completed");
+  await untilGone(page, "Your answer is needed");
+
+  await page.click(`${await row("Analyze")} p + div > button`);
+  await expect.poll(async () => (await composerContent(page)).text).toMatch(/^Please continue analyzing this anomaly/);
+
+  await clickOn(page, "All");
+  await page.click('input[placeholder="Search messages"]');
+  await page.type("SECOND");
+  await expect.poll(rows).toEqual([expect.stringMatching(/^processed .*Your approval is needed/)]);
+  await page.click('[role=combobox][aria-label="Time"]');
+  await page.click("[role=option]:last-child");
+  await page.waitFor('[role=dialog][aria-label="Custom"]');
+});
 
 /** With keys, one after the other: an input method would find the last field by itself. */
 async function typeOn(page: TestPage, text: string): Promise<void> {
@@ -18,7 +102,7 @@ async function typeOn(page: TestPage, text: string): Promise<void> {
 }
 
 test("half a message outlives what is done beside it, and whoever uses a control of the chat writes on", async () => {
-  const app = await connect(await launchWithPanel({ env: { KORVANE_AGENT_SPEED: "0" } }));
+  const app = await connect(await launch());
   const { page } = app;
   await page.resize(1920, 900);
   const { sessionId: lamps } = await run(app, chatRequest("compact lamps"));
@@ -144,4 +228,96 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await untilShown(page, "Keep an eye on ad spend");
   await clickOn(page, "Create via chat");
   await page.waitFor(`${MESSAGE_FIELD}:focus`);
+}, 240_000);
+
+const PAGE = "[data-slot=schedule-page]";
+const EDITOR = "[data-slot=dialog-popup]";
+
+/** How long people take between the two clicks of a double click. */
+const BETWEEN_MS = 120;
+
+test("whatever is clicked twice, as many people click everything, happens once", async () => {
+  const app = await launch();
+  const { page } = app;
+  // Somebody who has no tasks yet, while Ann has those of the test before.
+  await page.call("authAPI.logout");
+  await app.signIn({ account: "a2" });
+  await expectEverybodyOn(app, WANG);
+  await connect(app);
+  await page.resize(1525, 800);
+  const count = async (resource: string, params = {}) => {
+    const answer = await page.call("agentAPI.control", { resource, action: "list", params });
+    return checked(openRecord({ data: openRecord({ total: nonNegativeInteger }) }), answer).data.total;
+  };
+  const counts = async () => ({ sessions: await count("session"), tasks: await count("cronTask") });
+
+  /** Clicks again where the pointer is, whatever lies there by now, and waits for what a second wish would bring. */
+  async function twice(click: Promise<void>, pause = BETWEEN_MS): Promise<void> {
+    await click;
+    await sleep(pause);
+    await page.pressPointer();
+    await page.releasePointer();
+  }
+  async function expectMore(before: Awaited<ReturnType<typeof counts>>, sessions: number, tasks: number) {
+    const after = { sessions: before.sessions + sessions, tasks: before.tasks + tasks };
+    await expect.poll(counts).toEqual(after);
+    await sleep(1500);
+    expect(await counts()).toEqual(after);
+  }
+
+  const waiting: string[] = [];
+  for (const input of ["one", "two", "three", "four"])
+    waiting.push((await run(app, chatRequest(`approve ${input}`))).sessionId);
+  const statuses = () => Promise.all(waiting.map(async (id) => (await snapshot(app, id)).detail.status));
+  await openPage(page, "inbox");
+  await page.waitFor("[data-slot=inbox-list] li:nth-child(4)");
+  // The next message slides under the pointer, sooner or later.
+  for (const pause of [BETWEEN_MS, 2 * BETWEEN_MS]) {
+    await twice(page.click("[data-slot=inbox-list] li:first-child [aria-label=Ignore]"), pause);
+    await sleep(1000);
+  }
+  expect(await statuses()).toEqual(["waiting", "waiting", "interrupted", "interrupted"]);
+
+  await openPage(page, "schedule");
+  let before = await counts();
+  await twice(pressControl(page, "Collect new reviews every day", PAGE));
+  await expectMore(before, 1, 1);
+
+  before = await counts();
+  await twice(clickOn(page, "Create via chat"));
+  await expectMore(before, 1, 1);
+
+  before = await counts();
+  await page.click(`${PAGE} header button[aria-label="More actions"]`);
+  await clickOn(page, "Create manually");
+  await page.waitFor(`${EDITOR} input:focus`);
+  await page.type("Greeting");
+  await page.click(`${EDITOR} [role=textbox][contenteditable]`);
+  await page.type("hello");
+  await twice(clickOn(page, "Save"));
+  await untilShown(page, "Greeting");
+  await expectMore(before, 0, 1);
+
+  await clickOn(page, "Tasks");
+  const menuOf = 'article[data-task]:first-of-type button[aria-label="More actions"]';
+  await page.click(menuOf);
+  before = await counts();
+  await twice(clickOn(page, "Run now"));
+  await expectMore(before, 1, 0);
+  before = await counts();
+  await page.click(menuOf);
+  await clickOn(page, "Delete scheduled task");
+  await twice(clickOn(page, "Delete"));
+  await expectMore(before, 0, -1);
+
+  await openPage(page, "skills");
+  before = await counts();
+  await twice(clickOn(page, "New skill"));
+  await expectMore(before, 1, 0);
+
+  await page.click('[data-skill="weekly-review"] button[aria-label="Skill Weekly Review"]');
+  await page.click('[data-skill-detail="weekly-review"] button[aria-label^="Open actions"]');
+  before = await counts();
+  await twice(clickOn(page, "Edit in chat"));
+  await expectMore(before, 1, 0);
 }, 240_000);

@@ -1,7 +1,11 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createRecordingLogger } from "#shared/logging/recordingLogger.fixture.ts";
+import { version } from "../package.json";
+import { createDevice } from "../src/main/telemetry/createDevice.ts";
 import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
+import { HOME_FIELD } from "./homeInWindow.ts";
 import { type Korvane, launchKorvane, MAIN_SCRIPT } from "./launchKorvane.ts";
 import { reportedCodes, untilReady } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -73,6 +77,54 @@ test("an uncaught error of the page names its script by the debug id that the so
   const mapPath = join(MAIN_SCRIPT, "../../renderer", `${new URL(script).pathname}.map`);
   const images = [{ code_file: script, debug_id: JSON.parse(readFileSync(mapPath, "utf8")).debugId }];
   await expect.poll(() => app.services.errorReports()).toMatchObject([{ debug_meta: { images } }]);
+});
+
+function eventsTaken({ services }: Korvane): unknown[] {
+  const taken = services.calls({ service: "analytics" }).filter(({ status }) => status === 200);
+  return taken.flatMap(({ body }) => Object(body).events);
+}
+
+test("named events arrive with company, device and version, also after the service was away; wrong ones never", async () => {
+  const app = await launch();
+  const earlier = app.log().length;
+  await app.signIn();
+  // The panels report that they open, which they mustn't do in the middle of the sign-out.
+  await app.page.waitFor(HOME_FIELD);
+  const openApp = (properties: object) => app.page.call("telemetry.track", "appstore_app_open", properties);
+  const eventsNamed = (name: string) => eventsTaken(app).filter((event) => Object(event).event_type === name);
+
+  const comeBack = app.services.addFault({ path: "/2/httpapi", drop: "before" });
+  await openApp({ app_id: "while away" });
+  await expect.poll(() => JSON.stringify(app.services.calls({ service: "analytics" }))).toContain("while away");
+  comeBack();
+  await openApp({ app_id: "forged", company_id: "c2" });
+  await openApp({ app_id: "shop" });
+
+  const deviceId = createDevice(process.platform, createRecordingLogger()).computeDeviceId();
+  await expect
+    .poll(() => eventsNamed("appstore_app_open"))
+    .toMatchObject([
+      {
+        user_id: "a1",
+        groups: { company_id: "c1" },
+        event_properties: {
+          app_id: "shop",
+          client_platform: process.platform,
+          ...(deviceId && { device_id: deviceId }),
+        },
+        user_properties: { app_version: version, company_name: "Acme", display_name: "Ann Lee" },
+      },
+    ]);
+
+  await app.page.call("authAPI.logout");
+  await expect.poll(() => eventsNamed("logout_succeeded")).toMatchObject([{ user_id: "a1" }]);
+  const complaints = app
+    .log()
+    .slice(earlier)
+    .filter(({ message }) => /^\[telemetry\] event|unhandledRejection/.test(message));
+  expect(complaints).toMatchObject([
+    { message: expect.stringContaining("company_id is reserved for Main"), user: { accountId: "a1", companyId: "c1" } },
+  ]);
 });
 
 test("a page that crashes is reported, and the launch's whole log goes with it", async () => {

@@ -23,9 +23,7 @@ const LIST = `${VIEWER} [data-preview-scroll]`;
 const share = shareKorvane({ signIn: true, state: { secureStorage: true } });
 
 async function launchWide(locale: string): Promise<Korvane> {
-  const app = await share();
-  await app.test.set({ locale });
-  await app.page.reload();
+  const app = await share({ locale });
   await app.page.pointOf("[data-nav-item=inbox]");
   await app.page.resize(1500, 900);
   return app;

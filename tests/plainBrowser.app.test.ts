@@ -24,11 +24,9 @@ const browserProcesses = ({ paths }: Korvane) => processFamily(resolveDirectProf
 
 /** The application in this language, with the plain browser closed. */
 async function launchIn(locale: string): Promise<Korvane> {
-  const app = await launch();
+  const app = await launch({ locale });
   await app.page.call("browserModeAPI.closeRuntime", { kind: "direct" });
   await expect.poll(() => browserProcesses(app)).toEqual([]);
-  await app.test.set({ locale });
-  await app.page.reload();
   return connect(app);
 }
 

@@ -115,6 +115,25 @@ test("a quit in mid-refresh waits for the rotated token, so that the next run is
   expect(refreshed).toMatchObject({ status: "authenticated" });
 });
 
+test("the company's routing pack is taken after a sign-in, a company switch and a restart", async () => {
+  const app = await launch();
+  const ofRouting = () => app.log().filter(({ message }) => message.includes("[traffic-"));
+  const earlier = ofRouting().length;
+  const lines = () => ofRouting().slice(earlier);
+  const taken = () => lines().filter(({ message }) => message.includes("refresh updated")).length;
+  await app.signIn();
+  await expect.poll(taken, { timeout: 20_000 }).toBe(1);
+  await app.page.call("authAPI.switchCompany", { companyId: "c2" });
+  await expect.poll(taken, { timeout: 20_000 }).toBe(2);
+  const again = await app.restart();
+  await expect.poll(taken, { timeout: 20_000 }).toBe(3);
+
+  const downloads = app.services.calls({ path: "*/traffic-routing/pack" });
+  expect(downloads.map(({ company }) => company)).toEqual(["c1", "c2", "c2"]);
+  expect(lines().filter(({ level }) => level === "warn")).toEqual([]);
+  expect(await again.page.call("browserModeAPI.getTrafficLog")).toEqual({ entries: [] });
+});
+
 test("a sign-in link that starts the application is asked about, in the system's language", async () => {
   const app = await launch();
   await app.quit();

@@ -2,17 +2,19 @@ import { isEqual } from "es-toolkit";
 import { afterAll, onTestFinished } from "vitest";
 import { type Korvane, type KorvaneOptions, launchKorvane } from "./launchKorvane.ts";
 
+interface Own extends Pick<KorvaneOptions, "prepare"> {
+  locale?: string;
+}
+
 /**
  * One application for those tests of a file that don't need a launch of their own, which costs more than most of them
  * do. Each test gets it with a page that has just loaded, the same person signed in, and no faults or recorded calls in
  * the services. What else is in the services' state and in the profile stays, so a test puts back what would disturb
  * others. It may start the application again. After a test that fails or leaves it ended, the next gets a fresh home.
- * So does a test that gives something to prepare; those after it go on there.
+ * So does a test that gives something to prepare; those after it go on there. The page that a test gets has loaded in
+ * the system's language that it gives; without one, in that of the test before.
  */
-export function shareKorvane(
-  options: KorvaneOptions = {},
-  launch = launchKorvane,
-): (own?: Pick<KorvaneOptions, "prepare">) => Promise<Korvane> {
+export function shareKorvane(options: KorvaneOptions = {}, launch = launchKorvane): (own?: Own) => Promise<Korvane> {
   let launches: Korvane[] = [];
   let ends: ((hasFailed: boolean) => unknown)[] = [];
 
@@ -32,17 +34,19 @@ export function shareKorvane(
     };
   }
 
-  return async (own) => {
+  return async ({ locale, ...own } = {}) => {
     onTestFinished(async ({ task }) => {
       if (task.result?.state === "fail") await endAll(true);
     });
     const running = launches.findLast((app) => app.processIds().length > 0);
-    if (running && !own) {
+    if (running && !own.prepare) {
+      if (locale) await running.test.set({ locale });
       await startOver(running, options);
       return keep(running);
     }
     await endAll(false);
-    return keep(await launch({ ...options, ...own, atEnd: (end) => ends.push(end) }));
+    const state = { ...options.state, ...(locale && { locale }) };
+    return keep(await launch({ ...options, ...own, state, atEnd: (end) => ends.push(end) }));
   };
 }
 

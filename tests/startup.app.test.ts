@@ -55,6 +55,14 @@ test("restored data that doesn't start leads to the recovery profile, with a fol
   expect(existsSync(`${app.paths.userDataDir} Recovery/korvane.db`)).toBe(true);
 });
 
+test("the sign-in screen has no accessibility fault, until one is put there", async () => {
+  const { page } = await launch();
+  await untilShown(page, "Sign in");
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.evaluate(() => void document.querySelector("main")?.append(document.createElement("button")));
+  expect(await accessibilityFaults(page)).toEqual([expect.stringMatching(/^button-name: <button>/)]);
+});
+
 /** The first one is the main process's, before it commits the session. */
 const PAGES_ACCESS_CALLS = { path: "/identity/v1/auth/me", skip: 1 };
 

@@ -13,23 +13,8 @@ const KEEP_THEIRS = 0;
 
 const launch = shareKorvane({ signIn: true });
 
-// Each opens the store twice, which a busy machine takes long for.
+// Each leaves the store open, which saves the next one a launch of its browser. Even so, a busy machine takes long.
 const PATIENT = 180_000;
-
-test(
-  "a store stays signed in through an upload that fails",
-  async () => {
-    const app = await launch();
-    await openStore(app.page, "s1");
-    const who = await signInToShop(app);
-    app.services.addFault({ path: COOKIES, method: "PUT", status: 503, times: 1 });
-    await closeStore(app.page, "s1");
-    await openStore(app.page, "s1");
-    expect(await whoIsInShop(app)).toBe(who);
-    await closeStore(app.page, "s1");
-  },
-  PATIENT,
-);
 
 test(
   "a visitor's cookies, from a launch without the store's own, don't take their place",
@@ -53,7 +38,20 @@ test(
 
     await openStore(page, "s1");
     expect(await whoIsInShop(app)).toBe("Signed in as ann");
-    await closeStore(page, "s1");
+  },
+  PATIENT,
+);
+
+test(
+  "a store stays signed in through an upload that fails",
+  async () => {
+    const app = await launch();
+    await openStore(app.page, "s1");
+    const who = await signInToShop(app);
+    app.services.addFault({ path: COOKIES, method: "PUT", status: 503, times: 1 });
+    await closeStore(app.page, "s1");
+    await openStore(app.page, "s1");
+    expect(await whoIsInShop(app)).toBe(who);
   },
   PATIENT,
 );
@@ -82,7 +80,6 @@ test.each(["quits", "hangs until its watchdog ends it", "hangs until the next st
     await expect.poll(() => again.page.call("authAPI.getAppContext"), SLOW).toMatchObject({ companyId: "c1" });
     await openStore(again.page, "s1");
     expect(await whoIsInShop(again)).toBe(who);
-    await closeStore(again.page, "s1");
   },
   PATIENT,
 );

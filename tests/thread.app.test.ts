@@ -24,10 +24,8 @@ const launchQuick = withSpeed("0.05");
 const launchSlow = withSpeed("1");
 
 /** The system's language is asked for as the page loads, and then told to the agent. */
-async function launchIn(locale: UiLanguage, launch: () => Promise<Korvane>): Promise<Korvane> {
-  const app = await launch();
-  await app.test.set({ locale });
-  await app.page.reload();
+async function launchIn(locale: UiLanguage, launch: typeof launchQuick): Promise<Korvane> {
+  const app = await launch({ locale });
   await app.page.waitFor(`html[lang=${locale}]`);
   return app;
 }
