@@ -92,8 +92,13 @@ export default defineConfig({
           name: "app",
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
-          // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
-          env: { SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu" },
+          env: {
+            // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
+            // Without a graphics card, stores' browsers would play one to draw with it.
+            SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu",
+            // Each Node process would read them all as it starts, which is a third of its start.
+            NODE_EXTRA_CA_CERTS: "",
+          },
           isolate: false,
           // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
           retry: 1,
