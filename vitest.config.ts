@@ -96,7 +96,7 @@ export default defineConfig({
             // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
             // Without a graphics card, stores' browsers would play one to draw with it.
             SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu",
-            // Each Node process would read them all as it starts, which is a third of its start.
+            // Each Node process would read them all as it starts.
             NODE_EXTRA_CA_CERTS: "",
           },
           isolate: false,
