@@ -40,12 +40,25 @@ test("an optional update is offered, downloaded and installed; each refusal ends
   expect(screen.getByRole("progressbar").getAttribute("aria-valuenow")).toBe("42");
 
   await say("onUpdateDownloaded", { ...OFFER, mandatory: false, releaseNotes: "" });
+  page.bridge("getSnapshot").mockResolvedValue({ runtimes: [] });
   page.bridge("install").mockRejectedValueOnce(new Error("No such channel"));
   await click("Restart now");
   await screen.findByText("Installation failed");
   expect(page.reports()).toMatchObject([{ code: "UPDATE_INSTALL_COMMAND_FAILED" }]);
   await say("onUpdateAvailable", { ...OFFER, mandatory: false });
   screen.getByText("Installation failed");
+});
+
+test("a restart that closes a store's browser asks first, and can wait", async () => {
+  await say("onUpdateDownloaded", { ...OFFER, mandatory: false, releaseNotes: "" });
+  page.bridge("getSnapshot").mockResolvedValue({ runtimes: [{ status: "running" }] });
+  for (const answer of ["Cancel", "Restart now"]) {
+    await click("Restart now");
+    await screen.findByText(/^Open store browsers will close/);
+    expect(page.bridge("install")).not.toHaveBeenCalled();
+    await click(answer);
+  }
+  expect(page.bridge("install")).toHaveBeenCalledWith("s1");
 });
 
 test("update information that nobody could read is asked for again, until there is something to download", async () => {
