@@ -40,7 +40,6 @@ test("an optional update is offered, downloaded and installed; each refusal ends
   expect(screen.getByRole("progressbar").getAttribute("aria-valuenow")).toBe("42");
 
   await say("onUpdateDownloaded", { ...OFFER, mandatory: false, releaseNotes: "" });
-  page.bridge("getSnapshot").mockResolvedValue({ runtimes: [] });
   page.bridge("install").mockRejectedValueOnce(new Error("No such channel"));
   await click("Restart now");
   await screen.findByText("Installation failed");
@@ -49,16 +48,15 @@ test("an optional update is offered, downloaded and installed; each refusal ends
   screen.getByText("Installation failed");
 });
 
-test("a restart that closes a store's browser asks first, and can wait", async () => {
+test("the card says that a restart closes store browsers, for as long as one is open", async () => {
+  page.bridge("getSnapshot").mockResolvedValue({ runtimes: [] });
   await say("onUpdateDownloaded", { ...OFFER, mandatory: false, releaseNotes: "" });
-  page.bridge("getSnapshot").mockResolvedValue({ runtimes: [{ status: "running" }] });
-  for (const answer of ["Cancel", "Restart now"]) {
-    await click("Restart now");
-    await screen.findByText(/^Open store browsers will close/);
-    expect(page.bridge("install")).not.toHaveBeenCalled();
-    await click(answer);
+  const note = () => screen.queryByText(/^Open store browsers will close/);
+  for (const runtimes of [[{ status: "running" }], []]) {
+    page.bridge("getSnapshot").mockResolvedValue({ runtimes });
+    await say("onEvent", { type: "runtime:running" });
+    expect(Boolean(note())).toBe(runtimes.length > 0);
   }
-  expect(page.bridge("install")).toHaveBeenCalledWith("s1");
 });
 
 test("update information that nobody could read is asked for again, until there is something to download", async () => {

@@ -5,7 +5,6 @@ import type {
   UpdateInstallReason,
 } from "#shared/update/updateRecords.ts";
 import { translate } from "../i18n/i18n.ts";
-import { mayStoresClose } from "../shell/companies/mayStoresClose.ts";
 import { copyTextToClipboard } from "../shell/copyTextToClipboard.ts";
 import { openExternalLink } from "../shell/openExternalLink.ts";
 import { pageSettings } from "../shell/pageSettings.ts";
@@ -29,11 +28,10 @@ const showDialog = (dialog: MandatoryUpdatePhase) => useUpdateStore.setState({ d
 export const bannerActions = {
   download: () => onBanner("available", "download", startDownload),
   install: () =>
-    onBanner("downloaded", "install", async (offer) => {
+    onBanner("downloaded", "install", (offer) => {
       // macOS prepares the installation while the window stays open.
       showBanner(window.desktopAPI.platform === "darwin" ? { tag: "installing", ...offer } : null);
-      if (await mayStoresClose(translate("restartNow"))) return installForBanner(offer);
-      showBanner({ tag: "downloaded", ...offer });
+      return installForBanner(offer);
     }),
   retry: () =>
     onBanner("failed", "retry", (offer) => {
