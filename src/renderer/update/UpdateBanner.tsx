@@ -3,6 +3,7 @@ import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { type ReactNode, useId } from "react";
 import type { UpdateDownloadProgress } from "#shared/update/updateRecords.ts";
 import { useTranslation } from "../i18n/useTranslation.ts";
+import { StoresCloseNote } from "../shell/companies/StoresCloseNote.tsx";
 import { Button } from "../ui-kit/controls/Button.tsx";
 import { StatusIcon } from "../ui-kit/feedback/StatusIcon.tsx";
 import { RecoveryHelp } from "./RecoveryHelp.tsx";
@@ -40,7 +41,7 @@ export function UpdateBanner({ state }: { state: UpdateBannerState }) {
       );
     case "downloaded":
       return (
-        <Card icon={<StatusIcon status="success" />} title={t("updateReady")} text={version}>
+        <Card icon={<StatusIcon status="success" />} title={t("updateReady")} text={version} help={<StoresCloseNote />}>
           <LaterButton />
           <Button size="sm" onClick={bannerActions.install}>
             {t("restartNow")}

@@ -48,6 +48,17 @@ test("an optional update is offered, downloaded and installed; each refusal ends
   screen.getByText("Installation failed");
 });
 
+test("the card says that a restart closes store browsers, for as long as one is open", async () => {
+  page.bridge("getSnapshot").mockResolvedValue({ runtimes: [] });
+  await say("onUpdateDownloaded", { ...OFFER, mandatory: false, releaseNotes: "" });
+  const note = () => screen.queryByText(/^Open store browsers will close/);
+  for (const runtimes of [[{ status: "running" }], []]) {
+    page.bridge("getSnapshot").mockResolvedValue({ runtimes });
+    await say("onEvent", { type: "runtime:running" });
+    expect(Boolean(note())).toBe(runtimes.length > 0);
+  }
+});
+
 test("update information that nobody could read is asked for again, until there is something to download", async () => {
   await say("onUpdateError", { code: "manifest-invalid", mandatory: false, diagnosticId: "a1", message: "" });
   await screen.findByText(/^Update information is unavailable/);

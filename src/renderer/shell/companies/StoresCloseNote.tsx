@@ -7,6 +7,11 @@ import { isStoreBrowserRunning } from "./companySwitch.ts";
 export function StoresCloseNote() {
   const texts = useTexts(appShellTexts);
   const [isShown, setShown] = useState(false);
-  useEffect(() => void isStoreBrowserRunning().then(setShown), []);
+  // It may stand for hours, as on the card of an update.
+  useEffect(() => {
+    const ask = () => void isStoreBrowserRunning().then(setShown);
+    ask();
+    return window.browserModeAPI.onEvent(({ type }) => type.startsWith("runtime:") && ask());
+  }, []);
   return isShown && <strong className="mt-3 block font-medium">{texts("storesClose")}</strong>;
 }

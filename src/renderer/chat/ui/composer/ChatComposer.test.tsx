@@ -1,4 +1,5 @@
 import { act, fireEvent, screen } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ChatComposerDraft } from "#shared/localData/chatComposerDraft.ts";
 import { field, paste, press, showComposer, type } from "./composer.fixture.tsx";
@@ -70,6 +71,13 @@ test("a draft is taken up where it was left, behind a space, and what is sent ha
   await type("word ");
   await press("Enter");
   expect(second.sent).toMatchObject([{ text: "half a word" }]);
+});
+
+test("after a press between the box's controls, what is typed goes into the text, not to a button used before", async () => {
+  showComposer();
+  field().blur();
+  await userEvent.click(screen.getByRole("button", { name: "Send" }).parentElement as HTMLElement);
+  expect(field()).toHaveFocus();
 });
 
 test("Enter sends unless there is something to pick, and never while an input method composes", async () => {

@@ -56,6 +56,9 @@ export function ChatComposer(props: ChatComposerProps) {
     >
       <div
         ref={composerRef}
+        role="none"
+        // A press on none of its controls is meant for the text.
+        onClick={() => document.activeElement === document.body && editor.focus()}
         className={cn(
           BOX,
           lockedReason && "bg-gray-50",

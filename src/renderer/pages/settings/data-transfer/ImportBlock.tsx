@@ -3,6 +3,7 @@ import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { backupTexts } from "../../../shell/backup/backupTexts.ts";
 import { useBackupRestore } from "../../../shell/backup/useBackupRestore.ts";
+import { StoresCloseNote } from "../../../shell/companies/StoresCloseNote.tsx";
 import { useSessionScope } from "../../../shell/state/sessionScope.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
@@ -34,6 +35,7 @@ export function ImportBlock() {
         <p className="mt-1.5 text-muted-foreground text-xs">{t("backupValidationHint")}</p>
       </div>
       {preview && <Contents preview={preview} />}
+      {preview && <StoresCloseNote />}
       <Switch
         className="items-start"
         checked={state.status === "confirmed" || isImporting}

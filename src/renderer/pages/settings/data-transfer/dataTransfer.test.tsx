@@ -129,6 +129,7 @@ test("only a validated and acknowledged file can be imported, and another one st
   expect(screen.getByRole("textbox", { name: "Backup file" })).toHaveValue("other.zip");
   expect([acknowledgement, button("Import and restart")]).toSatisfy((controls) => controls.every(isDisabled));
 
+  bridge("getSnapshot").mockResolvedValue({ runtimes: [{ status: "running" }] });
   bridge("preflightImport").mockResolvedValueOnce({
     ...preview,
     accountIds: ["a colleague"],
@@ -139,6 +140,7 @@ test("only a validated and acknowledged file can be imported, and another one st
   expect(screen.getByText(/will replace this device's transferable data\.$/)).toBeVisible();
   expect(screen.getByText(/^2 symbolic links/)).toBeVisible();
   expect(screen.getByText(/another account/)).toBeVisible();
+  expect(screen.getByText(/^Open store browsers will close/)).toBeVisible();
   bridge("importData").mockRejectedValueOnce(new Error("Backup changed after preview"));
   await userEvent.click(acknowledgement);
   await press("Import and restart");
