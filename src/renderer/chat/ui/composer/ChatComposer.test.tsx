@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { ChatComposerDraft } from "#shared/localData/chatComposerDraft.ts";
 import { field, paste, press, showComposer, type } from "./composer.fixture.tsx";
 import { decodeComposerDraft, encodeComposerDraft } from "./drafts/composerDraftCodec.ts";
+import { joinDrafts } from "./drafts/joinDrafts.ts";
 import { type FileReferenceItem, projectFileReference } from "./pickers/fileReferences.ts";
 
 const skill = (name: string, fields = {}) => ({ id: name, name, slug: name, ...fields });
@@ -463,6 +464,15 @@ test("neither the same draft again nor a late echo of its own undoes typing", as
   expect(payload().text).toBe("Raise bids");
   change({ restoreDraft: { text: "Another", data: {}, requestedMode: "plan" } });
   expect(payload()).toMatchObject({ text: "Another", requestedMode: "plan" });
+});
+
+test("a draft that comes in front of what is typed leaves that line alone, so that a word can be composed on in it", async () => {
+  const { payload, change } = showComposer();
+  await type("你ha");
+  const line = field().lastChild;
+  change({ restoreDraft: joinDrafts([{ text: "Half a thought", data: {} }, payload()]) });
+  expect(payload().text).toBe("Half a thought\n\n你ha");
+  expect(field().lastChild).toBe(line);
 });
 
 test("Stop takes the place of Send in a chat, but never on the home page, and further clicks in a row leave the other", async () => {

@@ -202,8 +202,11 @@ export class DraftSlot {
     this.#loading ??= this.#read()
       .then((record) => {
         const draft = record && this.codec.decode(record);
+        const isUnseen = this.#stored === undefined;
         this.#stored = record;
         this.#loadFailure = undefined;
+        // Somebody was typing before it came, and that would be saved over it.
+        if (draft && isUnseen && this.#unsaved) this.stage(joinDrafts(compact([draft, this.#unsaved.draft])), true);
         return draft;
       })
       .catch((error) => {

@@ -134,9 +134,21 @@ test("a stored draft that fails its check is set aside, and its key is saved aga
   expect([stored(), table.listUnreadableBackups(ACME)]).toMatchObject([{ "c1 home": "Typed" }, [{ draftKey: "home" }]]);
 });
 
-test("each company has its own draft; leaving saves at once, and a late load overwrites no typing", async () => {
+test("a draft that comes after the first letters stands before them, and both are saved", async () => {
   const { stored, storeRaw } = setUp();
-  storeRaw("new", { version: 2, text: "Old" });
+  storeRaw("session:s1", { version: 2, text: "Half a thought" });
+  const { result } = bind("session:s1");
+  act(() => result.current.onDraftChange(draft("Go")));
+  await act(() => pass(50));
+  const whole = "Half a thought\n\nGo";
+  expect(result.current.draft?.text).toBe(whole);
+  act(() => result.current.onDraftChange(draft(`${whole} on`)));
+  await pass(300);
+  expect([result.current.draft, stored()]).toEqual([undefined, { "c1 session:s1": `${whole} on` }]);
+});
+
+test("each company has its own draft, and leaving saves at once", async () => {
+  const { stored } = setUp();
   const { result, rerender } = bind("new");
   act(() => result.current.onDraftChange(draft("Acme's")));
   await pass(50);

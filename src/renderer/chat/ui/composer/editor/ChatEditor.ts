@@ -264,9 +264,15 @@ export class ChatEditor {
   }
 
   #replaceContent(sentence: Sentence, { canUndo = true } = {}): void {
-    this.#change((change, schema) =>
-      change.replaceWith(0, change.doc.content.size, paragraphsOf(sentence, schema)).setMeta("addToHistory", canUndo),
-    );
+    this.#change((change, schema) => {
+      const lines = paragraphsOf(sentence, schema);
+      const { content } = change.doc;
+      const difference = content.findDiffEnd(lines);
+      // Lines that only get others in front aren't drawn anew: somebody may be composing a Chinese word there.
+      if (difference?.a === 0) change.insert(0, lines.cut(0, difference.b));
+      else change.replaceWith(0, content.size, lines);
+      change.setMeta("addToHistory", canUndo);
+    });
   }
 
   /** With an empty line between. What stands there already, as after a second click, isn't put there again. */
