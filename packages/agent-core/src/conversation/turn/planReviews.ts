@@ -3,7 +3,6 @@ import { copyFileSync, existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import { type ChatMessage, type PlanReview, parseProposedPlan } from "@korvane/protocol";
-import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Run } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
@@ -47,14 +46,15 @@ function keepEditedPlan(run: Run, filePath: string): void {
   recordArtifacts(run, [keptPath]);
 }
 
-/** The session's plan where it says something else than the agent did. */
-export function editedPlanOf({ folder, messages }: CompanyStore, sessionId: string): string | undefined {
+/** The session's plan where it isn't the one that the agent wrote there last. */
+export function editedPlanOf({ folder, messages, turns }: CompanyStore, sessionId: string): string | undefined {
   const filePath = folder.planOf(sessionId);
   const markdown = existsSync(filePath) ? readFileSync(filePath, "utf8").trim() : "";
-  return messages.ofSession(sessionId).some((message) => textOf(message).includes(markdown)) ? undefined : markdown;
+  const planned = turns.lastOf(sessionId).filter(({ mode, status }) => mode === "plan" && status === "completed");
+  return markdown === proposalIn(messages.ofTurns(planned))?.markdown ? undefined : markdown;
 }
 
-/** The turn's last plan, whatever it said or did after that. */
+/** The last plan, whatever the agent said or did after that. */
 function proposalIn(messages: ChatMessage[]) {
   const texts = messages.flatMap(({ role, messageId, parts }) =>
     parts.flatMap((part) => (role === "assistant" && part.type === "text" ? { messageId, text: part.text } : [])),
