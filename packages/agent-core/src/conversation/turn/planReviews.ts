@@ -17,9 +17,7 @@ export function reviewAfterTurn(run: Run, hasCompleted: boolean): PlanReview | u
     if (planReview?.state !== "revising") return undefined;
     // A question about the plan was answered, or failed. The plan still waits, as the user has edited it.
     const document = planReview.document && { ...planReview.document, writable: true };
-    // After a scheduled run it is the same question, which keeps what has been typed there.
-    const id = run.turn.taskId === null ? interaction.id : planReview.interaction.id;
-    return { ...planReview, state: "awaiting_decision", interaction: { id, state: "pending" }, document };
+    return { ...planReview, state: "awaiting_decision", interaction, document };
   }
   const filePath = run.store.folder.planOf(run.turn.sessionId);
   keepEditedPlan(run, filePath);
@@ -66,12 +64,9 @@ function proposalIn(messages: ChatMessage[]) {
   return proposals.at(-1);
 }
 
-/**
- * The user's next message ends the wait for a decision. A question about the plan that is asked again only halts it, and so
- * does a scheduled run.
- */
+/** The user's next message ends the wait for a decision. A question about the plan that is asked again only halts it. */
 export function reviewDuring({ turn }: Run, review: PlanReview): PlanReview {
-  return (turn.mode === "plan" && turn.plan !== null) || turn.taskId !== null
+  return turn.mode === "plan" && turn.plan !== null
     ? closedReview(review, "revising", "consumed")
     : closedReview(review, "superseded", "superseded");
 }
