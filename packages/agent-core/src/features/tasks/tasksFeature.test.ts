@@ -520,17 +520,19 @@ test("runs share the bound session, queue behind the user's own turn, and leave 
 
 test("a plan awaits its decision, and may be edited, also during a scheduled run in its session", async () => {
   const { window, create, runNow, expectRuns } = await agentWithTasks();
-  const { id } = await create("hello", { cron: null, sessionPolicy: "reuse_bound_session" });
+  const { id } = await create("ask", { cron: null, sessionPolicy: "reuse_bound_session" });
   const sessionId = (await runNow(id)).sessionId ?? "";
+  await answerIn(window, sessionId);
   await expectRuns(id, { status: "success" });
   await window.run("plan", { sessionId, requestedMode: "plan" });
   const { planReview } = (await window.snapshot(sessionId)).detail;
   expect(planReview?.state).toBe("awaiting_decision");
-  const { length } = window.envelopes;
   await runNow(id);
+  await questionIn(window, sessionId);
+  expect((await window.snapshot(sessionId)).detail.planReview).toEqual(planReview);
+  await answerIn(window, sessionId);
   await expectRuns(id, { status: "success", sessionId }, { status: "success" });
   expect((await window.snapshot(sessionId)).detail.planReview).toEqual(planReview);
-  expect(JSON.stringify(window.envelopes.slice(length))).not.toContain("plan-review-updated");
   await writeFile(planReview?.document?.filePath ?? "", "Keep all listings");
   await window.run("hello", { sessionId });
   const { messages } = await window.snapshot(sessionId);
