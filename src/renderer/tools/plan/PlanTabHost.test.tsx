@@ -105,14 +105,13 @@ test("the subscription lasts as long as the plan may be edited", async () => {
   expect(tab.transport.sendUnsubscribe).toHaveBeenCalledOnce();
 });
 
-test("what was typed as a scheduled run began is saved once the plan may be edited again", async () => {
+test("once a question about the plan is answered, it may be edited again", async () => {
   const tab = openTab();
   await tab.answerSnapshot(review);
-  await typeAtStart("New ");
   tab.announce(makePlanReview({ state: "revising" }));
-  expect([tab.written(), tab.transport.sendUnsubscribe.mock.calls]).toEqual([[], []]);
+  expect(tab.transport.sendUnsubscribe).not.toHaveBeenCalled();
   tab.announce(review);
-  await expect.poll(tab.written).toEqual(["New Step \\# one\n\n* [x] done\n"]);
+  expect(await field()).toBeVisible();
 });
 
 test("another message's review makes it read-only, which it says, and its own editable again", async () => {

@@ -28,31 +28,9 @@ export function createPlanDraft(
   let savedText: string | undefined = opened.text;
   let latestRead = 0;
 
-  async function save(): Promise<void> {
-    const { text, isEditable } = getState();
-    if (!isEditable) return;
-    const about = { sessionId, characterCount: text.length };
-    console.info("[PlanTabHost] queueing plan.md save", about);
-    try {
-      await client.queueWrite(plan, text);
-      console.info("[PlanTabHost] plan.md save completed", about);
-      savedText = text;
-      setState({ hasSaveFailed: false });
-    } catch (error) {
-      console.error("[PlanTabHost] plan.md save failed", { ...about, error });
-      setState({ hasSaveFailed: true });
-    }
-  }
-
   return {
     store,
-    save,
-    setEditable(isEditable: boolean, hasNewer = false): void {
-      const isAgain = isEditable && !getState().isEditable;
-      setState({ isEditable, hasNewer });
-      // Typed just as a scheduled run began, which has ended.
-      if (isAgain && getState().text !== savedText) void save();
-    },
+    setEditable: (isEditable: boolean, hasNewer = false) => setState({ isEditable, hasNewer }),
     edit: (text: string) => setState({ text }),
 
     async read(): Promise<void> {
@@ -77,6 +55,22 @@ export function createPlanDraft(
     showReplaced(): void {
       latestRead++;
       setState({ text: opened.text, isEditable: false, hasNewer: true, document: "replaced", hasSaveFailed: false });
+    },
+
+    async save(): Promise<void> {
+      const { text, isEditable } = getState();
+      if (!isEditable) return;
+      const about = { sessionId, characterCount: text.length };
+      console.info("[PlanTabHost] queueing plan.md save", about);
+      try {
+        await client.queueWrite(plan, text);
+        console.info("[PlanTabHost] plan.md save completed", about);
+        savedText = text;
+        setState({ hasSaveFailed: false });
+      } catch (error) {
+        console.error("[PlanTabHost] plan.md save failed", { ...about, error });
+        setState({ hasSaveFailed: true });
+      }
     },
 
     leave(): void {

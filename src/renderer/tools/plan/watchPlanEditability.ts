@@ -33,7 +33,7 @@ export function watchPlanEditability(
 
   function follow(review: PlanReview | null | undefined) {
     const isEditable = isEditablePlanReview(review, sourceMessageId);
-    // A scheduled run, or a question about the plan, may leave it to be edited again.
+    // A question about the plan may leave it to be edited again.
     if (!isEditable && review?.state !== "revising") unsubscribe();
     setEditable(isEditable, isReplaced(plan, review));
   }

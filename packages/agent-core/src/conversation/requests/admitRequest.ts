@@ -126,7 +126,8 @@ function admitReplacement(
   const metadata = newText ? { ...sent.metadata, due: undefined, handed_in: request.handedIn } : sent.metadata;
   const replacedTurns = store.turns.logicalTurnOf(last);
   for (const { id } of replacedTurns) store.removeTurn(id);
-  const again = { ...order, mode: request.requestedMode ?? last.mode, plan: last.plan };
+  const taskId = newText ? null : last.taskId;
+  const again = { ...order, mode: request.requestedMode ?? last.mode, plan: last.plan, taskId };
   return { turn: openTurn(services, session.id, again, { ...sent, parts, metadata }), replacedTurns };
 }
 

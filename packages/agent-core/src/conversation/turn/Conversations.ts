@@ -298,7 +298,8 @@ export class Conversations {
 
 function supersedeOpenReview(run: Run): void {
   const review = run.session.planReview;
-  if (review?.state !== "awaiting_decision") return;
+  // A scheduled run has nothing to do with it: meanwhile, the user may edit the plan.
+  if (review?.state !== "awaiting_decision" || run.turn.taskId !== null) return;
   const planReview = reviewDuring(run, review);
   run.store.sessions.update(run.turn.sessionId, { planReview });
   run.emitCustom({ name: "plan-review-updated", value: { planReview } });

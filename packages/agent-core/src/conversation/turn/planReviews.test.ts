@@ -111,7 +111,7 @@ test.each(["approve", "dismiss"] as const)(
 
 test("an edited plan goes along once, and not again after the next question in plan mode", async () => {
   const model = modelCalling();
-  const answers = [plan("Delete the old listings")];
+  const answers = [plan("Count the listings\n\nDelete the old ones")];
   let known = "";
   model.respond = async function* ({ messages }) {
     known = JSON.stringify(historyOf(messages, () => undefined));
@@ -120,9 +120,9 @@ test("an edited plan goes along once, and not again after the next question in p
   const { window } = await signedInAgent({ model });
   const { sessionId } = await window.run("Prepare", { requestedMode: "plan" });
   const { planReview } = (await window.snapshot(sessionId)).detail;
-  writeFileSync(planReview?.document?.filePath ?? "", "Keep all listings");
+  writeFileSync(planReview?.document?.filePath ?? "", "# Count the listings");
   await window.run("Do it", { sessionId });
   await window.run("How many are there?", { sessionId, requestedMode: "plan" });
   await window.run("Thanks", { sessionId });
-  expect(known.split("Keep all listings")).toHaveLength(2);
+  expect(known.split("edited it]\\n# Count the listings\\n[")).toHaveLength(2);
 });

@@ -3,7 +3,6 @@ import { copyFileSync, existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { replaceFileSync } from "@korvane/files";
 import { type ChatMessage, type PlanReview, parseProposedPlan } from "@korvane/protocol";
-import { textOf } from "../../ground/model/messageText.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
 import type { Run } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
@@ -18,9 +17,7 @@ export function reviewAfterTurn(run: Run, hasCompleted: boolean): PlanReview | u
     if (planReview?.state !== "revising") return undefined;
     // A question about the plan was answered, or failed. The plan still waits, as the user has edited it.
     const document = planReview.document && { ...planReview.document, writable: true };
-    // After a scheduled run it is the same question, which keeps what has been typed there.
-    const id = run.turn.taskId === null ? interaction.id : planReview.interaction.id;
-    return { ...planReview, state: "awaiting_decision", interaction: { id, state: "pending" }, document };
+    return { ...planReview, state: "awaiting_decision", interaction, document };
   }
   const filePath = run.store.folder.planOf(run.turn.sessionId);
   keepEditedPlan(run, filePath);
@@ -47,14 +44,15 @@ function keepEditedPlan(run: Run, filePath: string): void {
   recordArtifacts(run, [keptPath]);
 }
 
-/** The session's plan where it says something else than the agent did. */
-export function editedPlanOf({ folder, messages }: CompanyStore, sessionId: string): string | undefined {
+/** The session's plan where it isn't the one that the agent wrote there last. */
+export function editedPlanOf({ folder, messages, turns }: CompanyStore, sessionId: string): string | undefined {
   const filePath = folder.planOf(sessionId);
   const markdown = existsSync(filePath) ? readFileSync(filePath, "utf8").trim() : "";
-  return messages.ofSession(sessionId).some((message) => textOf(message).includes(markdown)) ? undefined : markdown;
+  const planned = turns.lastOf(sessionId).filter(({ mode, status }) => mode === "plan" && status === "completed");
+  return markdown === proposalIn(messages.ofTurns(planned))?.markdown ? undefined : markdown;
 }
 
-/** The turn's last plan, whatever it said or did after that. */
+/** The last plan, whatever the agent said or did after that. */
 function proposalIn(messages: ChatMessage[]) {
   const texts = messages.flatMap(({ role, messageId, parts }) =>
     parts.flatMap((part) => (role === "assistant" && part.type === "text" ? { messageId, text: part.text } : [])),
@@ -66,12 +64,9 @@ function proposalIn(messages: ChatMessage[]) {
   return proposals.at(-1);
 }
 
-/**
- * The user's next message ends the wait for a decision. A question about the plan that is asked again only halts it, and so
- * does a scheduled run.
- */
+/** The user's next message ends the wait for a decision. A question about the plan that is asked again only halts it. */
 export function reviewDuring({ turn }: Run, review: PlanReview): PlanReview {
-  return (turn.mode === "plan" && turn.plan !== null) || turn.taskId !== null
+  return turn.mode === "plan" && turn.plan !== null
     ? closedReview(review, "revising", "consumed")
     : closedReview(review, "superseded", "superseded");
 }

@@ -518,21 +518,39 @@ test("runs share the bound session, queue behind the user's own turn, and leave 
   });
 });
 
-test("a plan still awaits its decision after a scheduled run in its session", async () => {
+test("a plan awaits its decision, and may be edited, also during a scheduled run in its session", async () => {
   const { window, create, runNow, expectRuns } = await agentWithTasks();
-  const { id } = await create("hello", { cron: null, sessionPolicy: "reuse_bound_session" });
+  const { id } = await create("ask", { cron: null, sessionPolicy: "reuse_bound_session" });
   const sessionId = (await runNow(id)).sessionId ?? "";
+  await answerIn(window, sessionId);
   await expectRuns(id, { status: "success" });
   await window.run("plan", { sessionId, requestedMode: "plan" });
   const { planReview } = (await window.snapshot(sessionId)).detail;
   expect(planReview?.state).toBe("awaiting_decision");
   await runNow(id);
+  await questionIn(window, sessionId);
+  expect((await window.snapshot(sessionId)).detail.planReview).toEqual(planReview);
+  await answerIn(window, sessionId);
   await expectRuns(id, { status: "success", sessionId }, { status: "success" });
   expect((await window.snapshot(sessionId)).detail.planReview).toEqual(planReview);
   await writeFile(planReview?.document?.filePath ?? "", "Keep all listings");
   await window.run("hello", { sessionId });
   const { messages } = await window.snapshot(sessionId);
   expect(messages.findLast(({ role }) => role === "user")?.metadata?.edited_plan).toBe("Keep all listings");
+});
+
+test("a plan still awaits its decision after a failed scheduled run is tried again", async () => {
+  const { window, create, runNow, expectRuns } = await agentWithTasks();
+  const { id } = await create("fail", { cron: null, sessionPolicy: "reuse_bound_session" });
+  const sessionId = (await runNow(id)).sessionId ?? "";
+  await expectRuns(id, { status: "failed" });
+  await window.run("plan", { sessionId, requestedMode: "plan" });
+  const { planReview } = (await window.snapshot(sessionId)).detail;
+  await runNow(id);
+  await expectRuns(id, { status: "failed" }, { status: "failed" });
+  await window.run(null, { sessionId, requestKind: "regenerate" });
+  expect((await window.snapshot(sessionId)).detail.planReview).toEqual(planReview);
+  expect(planReview?.state).toBe("awaiting_decision");
 });
 
 test("a run that is queued behind a waiting session starts in another when that one is archived", async () => {

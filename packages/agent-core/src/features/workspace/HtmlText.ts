@@ -80,7 +80,8 @@ export class HtmlText {
     const isBlock = this.noteTag(name);
     if (EMPTY.test(name)) return;
     if (UNENDED.test(name)) {
-      const block = this.open.findLastIndex((it) => it.isBlock);
+      // As in browsers: a paragraph ends with the item that it stands in.
+      const block = this.open.findLastIndex((it) => it.isBlock && (it.name !== "p" || name === "p"));
       if (this.open[block]?.name === name) this.leave(block);
     }
     const own = this.placeIn(name, attributes);

@@ -28,8 +28,8 @@ test.each([
   ],
   [
     "a text after hidden ones that never end",
-    "<ul><li>1<li hidden>2<b></ul>3<p><u hidden>4</p>5",
-    "1\n[hidden at first: 2]\n3\n[hidden at first: 4]\n5",
+    "<ul><li>1<li hidden>2<b></ul>3<p><u hidden>4</p>5<ul><li hidden><p>6<li>7</ul>",
+    "1\n[hidden at first: 2]\n3\n[hidden at first: 4]\n5\n[hidden at first: 6]\n7",
   ],
   [
     "words and numbers in parts",

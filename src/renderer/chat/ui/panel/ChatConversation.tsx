@@ -1,3 +1,4 @@
+import { isActiveSessionStatus } from "@korvane/protocol";
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
@@ -64,7 +65,9 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
     onPlanModeEnded: () => composer.setRequestedMode(undefined),
   });
   const showsWaiting = waiting?.kind === "open";
-  const showsPlan = takesDecisions && plan.reviewKey !== null && !plan.isLocallyResolving && !showsWaiting;
+  // A scheduled run in this session has to end first.
+  const takesPlan = takesDecisions && !isActiveSessionStatus(sessionStatus);
+  const showsPlan = takesPlan && plan.reviewKey !== null && !plan.isLocallyResolving;
   const showsCard = showsWaiting || showsPlan;
 
   const takesText =
@@ -146,7 +149,7 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
             />
           )}
           {plan.reviewKey && (
-            // Only hidden while its decision is on its way, so that it can tell of a failure.
+            // Only hidden while its decision is on its way, so that it can tell of a failure, or during a scheduled run.
             <div hidden={!showsPlan} className="contents">
               <PlanDecisionCard key={plan.reviewKey} reviewKey={plan.reviewKey} topic={title} onAction={plan.decide} />
             </div>
