@@ -16,8 +16,11 @@ export function replaced(text: string, oldText: string, newText: string) {
   const [old, replacement] = text.includes(like(oldText)) ? [like(oldText), like(newText)] : [oldText, newText];
   const pieces = text.split(old);
   const [start = "", end = ""] = pieces;
-  const head = /^\r?\n/.test(old) ? "" : start.slice(-MOST_BESIDE).split(/\r?\n/).at(-1);
-  const tail = old.endsWith("\n") ? "" : end.slice(0, MOST_BESIDE).split(/\r?\n/, 1)[0];
+  // The lines before and behind it stay whole only if they still end there.
+  const keepsBefore = /^\r?\n/.test(old) && /^(\r?\n|$)/.test(replacement + end.slice(0, 2));
+  const keepsBehind = old.endsWith("\n") && /(^|\n)$/.test(start.slice(-1) + replacement);
+  const head = keepsBefore ? "" : start.slice(-MOST_BESIDE).split(/\r?\n/).at(-1);
+  const tail = keepsBehind ? "" : end.slice(0, MOST_BESIDE).split(/\r?\n/, 1)[0];
   return {
     times: pieces.length - 1,
     after: pieces.length === 2 ? pieces.join(replacement) : text,
@@ -43,14 +46,14 @@ export const withEdits = (
  * The lines with the old text as this session last read or wrote them, if it has. Since then, the user may have made
  * "125.00" of "25.00".
  */
-export function linesSeen(path: string, oldText: string, scope: ToolScope): string | undefined {
+export function linesSeen(path: string, oldText: string, newText: string, scope: ToolScope): string | undefined {
   const calls = scope.sources.ownCallsOn(path, writtenAt(scope));
   for (const [place, call] of [...calls.entries()].reverse()) {
     const seen = textSeenIn(call);
     // Such as an edit. There may be hundreds, all to be done again on each text.
     if (!seen) continue;
     const text = withEdits(seen, calls.slice(place), path, scope);
-    const { times, lines } = replaced(text, oldText, "");
+    const { times, lines } = replaced(text, oldText, newText);
     // At its ends, a piece of the file may show a part of the line only.
     if (times === 1)
       return !isPiece(call) || text.split("\n").slice(1, -1).join("\n").includes(lines) ? lines : undefined;

@@ -123,7 +123,7 @@ export const fileTools = (): Tool[] => [
       const path = pathOf(scope, given);
       const { say } = scope.run;
       const operation = outsideWrite(scope, path, () => {
-        const lines = linesToChange(path, oldText, scope);
+        const lines = linesToChange(path, oldText, newText, scope);
         const isWhole = lines === oldText.trim();
         return [
           [isWhole ? LINES : "oldValue", say("labels.oldValue"), oldText],
@@ -237,7 +237,7 @@ async function edited(path: string, oldText: string, newText: string, scope: Too
   if (times !== 1) throw new Error(`The text stands ${times} times in the file, not once.`);
   // What the user has allowed is as they saw it.
   const isKnown = hasShownLines(scope) || scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
-  if (!isKnown && (linesSeen(path, oldText, scope) ?? lines) !== lines)
+  if (!isKnown && (linesSeen(path, oldText, newText, scope) ?? lines) !== lines)
     throw new Error(scope.run.say("workspace.otherLines", { path }));
   return encodeLike(before, after, path);
 }
@@ -252,13 +252,13 @@ function textToEdit(path: string, bytes: Buffer, scope: ToolScope): string {
  * While the user is asked, "25.00" may become "125.00", or stand in another row. So the card shows the whole lines, as the
  * edits before this one leave them. Undefined where it can't succeed.
  */
-function linesToChange(path: string, oldText: string, scope: ToolScope): string | undefined {
+function linesToChange(path: string, oldText: string, newText: string, scope: ToolScope): string | undefined {
   try {
     // Reading from a pipe would never end.
     if (!statSync(path).isFile()) return undefined;
     const text = textToEdit(path, readFileSync(path), scope);
     const before = takeWhile(scope.run.transcript.openCalls(), ({ toolCallId }) => toolCallId !== scope.toolCallId);
-    const { times, lines } = replaced(withEdits(text, before, path, scope), oldText, "");
+    const { times, lines } = replaced(withEdits(text, before, path, scope), oldText, newText);
     return times === 1 ? lines : undefined;
   } catch {
     return undefined;

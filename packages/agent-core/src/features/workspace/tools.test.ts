@@ -461,6 +461,21 @@ test.each([
   expect(readFileSync(path, "utf8")).toBe(after);
 });
 
+test.each([
+  ["\nhat,4", "0\nhat,5", "mug,25\nhat,4"],
+  ["hat,4\n", "hat,5", "hat,4\ncup,2"],
+  ["\nhat,4\n", "\n", undefined],
+  ["hat,4\n", "", undefined],
+])("the user is shown the lines that an edit joins with its own: %j becomes %j", async (oldText, newText, shown) => {
+  const path = join(freshHome(), "prices.csv");
+  writeFileSync(path, "mug,25\r\nhat,4\r\ncup,2\r\n");
+  const { window } = await signedInAgent({ model: modelCalling(["edit", { path, oldText, newText }]) });
+  const line = shown === undefined ? [] : [{ itemName: "Line", itemValue: shown }];
+  expect((await window.run("One hat more")).event).toMatchObject({
+    cards: [{ content: [{ targetItemList: [{}, {}, ...line] }] }],
+  });
+});
+
 const longLine = (sold: string) => `${"mug,".repeat(2000)}${sold}${"cup,".repeat(2000)}`;
 test.each([
   ["mug 1\ncup 2\n", { "mug 1\ncup 2": "mug 1\ncup 5", cup: "pot" }, "mug 1\npot 5\n"],
