@@ -553,6 +553,26 @@ test("a plan still awaits its decision after a failed scheduled run is tried aga
   expect(planReview?.state).toBe("awaiting_decision");
 });
 
+test("a scheduled run can't change the plan on which the user is to decide", async () => {
+  const model = modelCalling();
+  let path = "";
+  model.respond = async function* ({ messages, mode }) {
+    if (mode === "plan") yield answer("<proposed_plan>\n# Count the orders\n</proposed_plan>");
+    else if (path && messages.at(-1)?.role === "user")
+      yield call("edit", { path, oldText: "Count", newText: "Refund" });
+    else yield answer("Done");
+  };
+  const { window, create, runNow, expectRuns } = await agentWithTasks({ model });
+  const { id } = await create("Read the news", { cron: null, sessionPolicy: "reuse_bound_session" });
+  const sessionId = (await runNow(id)).sessionId ?? "";
+  await expectRuns(id, { status: "success" });
+  await window.run("Prepare", { sessionId, requestedMode: "plan" });
+  path = (await window.snapshot(sessionId)).detail.planReview?.document?.filePath ?? "";
+  await runNow(id);
+  await expectRuns(id, { status: "success" }, { status: "success" });
+  expect(await readFile(path, "utf8")).toBe("# Count the orders\n");
+});
+
 test("a run that is queued behind a waiting session starts in another when that one is archived", async () => {
   const { window, create, runNow, expectRuns } = await agentWithTasks();
   const { id } = await create("hello", { cron: null, sessionPolicy: "reuse_bound_session" });

@@ -19,8 +19,16 @@ export const pathOf = ({ workspace }: ToolScope, given: string) =>
 export type FileReach = "free" | "asked" | "barred";
 
 export function reachForWriting(scope: ToolScope, path: string): FileReach {
+  if (isPlanToDecide(scope, path)) return "barred";
   const reach = reachAtWork(scope, path);
   return reach === "free" && isGitsOwn(path) ? "asked" : reach;
+}
+
+/** The user has asked for it last, and approves what they have read. What a scheduled run changes there would count as theirs. */
+function isPlanToDecide({ run: { store, session } }: ToolScope, path: string): boolean {
+  const id = mainIdOf(session);
+  const isPlan = realPathOf(path) === realPathOf(store.folder.planOf(id));
+  return isPlan && store.turns.lastOf(id).findLast(({ taskId }) => taskId === null)?.mode === "plan";
 }
 
 function reachAtWork(scope: ToolScope, path: string): FileReach {
