@@ -82,9 +82,9 @@ function readInto(
   // An element without a box of its own shows its content as its parent does.
   if (!hasBox && getComputedStyle(element).display !== "contents") return;
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
-  const add = (where: string, text: string | null | undefined, source: Element | Text = element) => {
+  const add = (where: string, text: string | null | undefined, source: Element | Text = element, isSeen = isShown) => {
     const words = text?.replace(/\s+/g, " ").trim();
-    if (!words || !isShown) return;
+    if (!words || !isSeen) return;
     reading.texts.push([place + where, words]);
     reading.sources.push(source);
   };
@@ -93,6 +93,8 @@ function readInto(
   for (const name of ["placeholder", "title", "alt", "aria-label"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
+  // It may be all that tells one colour to choose from another, which a style sheet draws over the tick.
+  if (element.matches(TICKS)) add(`@sent${UNSPOKEN}`, element.getAttribute("value"), element, true);
   add(SWATCH, swatchOf(element, ticks));
   add(DRAWING, drawingOf(element, ticks));
   const isFolded = element instanceof HTMLDetailsElement && !element.open;
