@@ -386,30 +386,6 @@ test.each([
   },
 );
 
-test("rows that say the same are told by what is painted in them, where charts may go on", async () => {
-  const { ask, evaluate } = await onForm(`<ul></ul><script>did = 0; const list = document.querySelector("ul");
-    const paint = (heights) => heights.forEach((height, row) => {
-      const canvas = list.children[row].firstChild;
-      canvas.width = 60;
-      canvas.getContext("2d").fillRect(0, 0, 40, height);
-    });
-    const row = "<li><canvas height=60></canvas>Case<button onclick='did++'>Delete</button></li>";
-    const draw = (heights) => (list.innerHTML = row.repeat(heights.length), paint(heights));
-    draw([10, 20, 30])</script>`);
-  await ask("browser_snapshot");
-  await evaluate("paint([15, 25, 35])");
-  await ask("browser_click", { elementIndex: 0 });
-  await evaluate("draw([12, 22, 32])");
-  await ask("browser_click", { elementIndex: 1 });
-  for (const change of ["paint([20, 30, 40])", "draw([30, 20, 10])", "list.lastChild.outerHTML = row"]) {
-    await evaluate("draw([10, 20, 30])");
-    await ask("browser_snapshot");
-    await evaluate(`void (${change})`);
-    await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow(/another picture|is gone/);
-  }
-  expect(await evaluate("did")).toBe(2);
-});
-
 test("a colour that a style sheet draws over its choice isn't chosen for another one", async () => {
   const { ask, evaluate } =
     await onForm(`<style>input { opacity: 0 } i { padding: 9px } .red { background: red }</style>

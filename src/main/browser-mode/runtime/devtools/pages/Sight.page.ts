@@ -370,10 +370,9 @@ export class Sight {
     if (seen.element.isConnected) return this.compare(seen.element, seen.row, wanted, reading);
     // Some pages draw all of themselves anew, and nothing else may have changed then.
     const same = controlsOnPage().find((it) => placeOf(it, reading) === place && labelOf(it) === label);
-    const { part: own, rows, painted } = wanted.listed;
-    // Where the row alone has gone, the next one moves up, or a new one comes that says the same and shows another picture.
-    const isOther = (part: Element) => part.contains(same ?? null) || (painted && !own.isConnected && part.isConnected);
-    if (!same || rows.some(({ part }) => part !== own && isOther(part))) return undefined;
+    const { part: own, rows } = wanted.listed;
+    // Where the row alone has gone, the next one moves up.
+    if (!same || rows.some(({ part }) => part !== own && part.contains(same))) return undefined;
     const found = this.compare(same, rowOf(document.body, WHOLE_PAGE), { ...wanted, texts: this.page }, reading);
     if (seen.row.place === WHOLE_PAGE) return found;
     // What the agent has typed elsewhere, such as a search, may have drawn another row there.
@@ -431,9 +430,6 @@ export class Sight {
     // "Delete" may by now mean "Yes, delete".
     if (label && labelOf(element) !== label)
       changes.push({ place: `${place}@label`, before: label, now: labelOf(element) });
-    // Charts go on. But what this row showed may by now be in another one.
-    if (listed.painted && !onlyShows(control) && hasMoved({ listed, texts }, reading))
-      changes.push({ place: `${listed.place}@painted`, before: "a picture", now: "another picture" });
     const hasShifted = changes.length > 0 && this.hasShifted(changes, texts, reading);
     const elsewhere = this.elsewhereOf(element, changes, listed.rows, reading);
     return { element, name: labelOf(control), changes, reading, elsewhere, hasShifted };

@@ -16,21 +16,17 @@ export interface Row {
   titles: string;
   /** Where all that stands, but for what belongs to others of that name, and what follows at the end of the page. */
   around: string[];
-  /** What its canvases show, if others of that name say the same. */
-  painted: string;
   /** Of all of that name. Where its words stand, too. */
-  rows: { part: Element; place: string; texts: string[]; words: string; painted: string }[];
+  rows: { part: Element; place: string; texts: string[]; words: string }[];
 }
 
 /** A heading above may have many, and what was done before it stands in between. */
 const [MOST_ABOVE, MOST_BELOW] = [12, 5];
 const MOST_LEVELS = 3;
-/** To which a canvas is scaled down to compare it. */
-const SIZE = 32;
 
 /** Of which nothing but that part counts. */
 export function rowOf(part: Element, place: string): Row {
-  return { part, place, words: "", titles: "", around: [], painted: "", rows: [] };
+  return { part, place, words: "", titles: "", around: [], rows: [] };
 }
 
 export function ancestorsOf(element: Element): Element[] {
@@ -58,10 +54,8 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const part = [element, ...ancestorsOf(element)].findLast((it) => counts.get(it) === 1) ?? element;
     const { place, from, to } = spanOf(part);
     const own = texts.slice(from, to).map(([where]) => where);
-    return { element, part, place, texts: own, words: wordsBeside(element, part, reading), painted: "" };
+    return { element, part, place, texts: own, words: wordsBeside(element, part, reading) };
   });
-  const twins = [...Map.groupBy(rows, ({ words }) => words).values()].filter(({ length }) => length > 1);
-  for (const row of twins.flat()) row.painted = paintedIn(row.part);
 
   /** In its parent, apart from what holds any of them: what stands before each of these, and at last after them. */
   function textsBeside(part: Element, parent: Element): { before: Texts[]; after: Texts[] } {
@@ -78,14 +72,14 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     return { before, after: [...found, texts.slice(from, spanOf(parent).to)] };
   }
 
-  return rows.flatMap(({ element, part, place, words, painted }): [Element, Row][] => {
+  return rows.flatMap(({ element, part, place, words }): [Element, Row][] => {
     if (!wanted.has(element)) return [];
     const path = [part, ...ancestorsOf(part)].filter((it) => document.body.contains(it));
     const beside = path.slice(1).map((parent, index) => textsBeside(path[index] ?? part, parent));
     const levels = beside.map(({ before, after }) => [...before, ...after].flat());
     const titles = beside.map(titleOf).filter(Boolean).slice(0, MOST_LEVELS).join(" · ");
     const around = levels.flat().map(([where]) => where);
-    return [[element, { part, place, words, titles, around, painted, rows }]];
+    return [[element, { part, place, words, titles, around, rows }]];
   });
 }
 
@@ -99,17 +93,13 @@ export const hasMoved = ({ listed, texts }: { listed: Row; texts: Seen }, readin
  */
 export function movedRows(rows: Row["rows"], seen: Seen, { texts, spans }: PageReading): ReadonlySet<string> {
   // Some pages draw all rows anew, in the same places.
-  const parts = new Map([...spans].map(([part, { place }]) => [place, part]));
-  const before = rows.map(({ texts, painted }) =>
-    tellingOf([...texts.map((it): Texts[number] => [it, seen.get(it) ?? ""]), ["", painted]]),
-  );
+  const places = new Map([...spans.values()].map((span) => [span.place, span]));
+  const before = rows.map((row) => tellingOf(row.texts.map((it) => [it, seen.get(it) ?? ""])));
   const times = Map.groupBy(before.flat(), (text) => text);
   const isCommon = (text: string) => times.get(text)?.[1] !== undefined;
   const now = rows.map((row) => {
-    const part = spans.has(row.part) ? row.part : parts.get(row.place);
-    const { from, to } = (part && spans.get(part)) ?? { from: 0, to: 0 };
-    const painted = part && row.painted ? paintedIn(part) : "";
-    return tellingOf([...texts.slice(from, to), ["", painted]]).filter((text) => !isCommon(text));
+    const { from, to } = spans.get(row.part) ?? places.get(row.place) ?? { from: 0, to: 0 };
+    return tellingOf(texts.slice(from, to)).filter((text) => !isCommon(text));
   });
   const sayNow = Map.groupBy(
     now.flatMap((all, row) => all.map((text) => ({ row, text }))),
@@ -143,17 +133,3 @@ function titleOf({ before, after }: { before: Texts[]; after: Texts[] }): string
 }
 
 const spokenIn = (texts: Texts) => texts.flatMap(([place, text]) => (isSpoken(place) ? text : []));
-
-/** In short, of all canvases. To read them takes long, and few rows need it. */
-const paintedIn = (part: Element) => [...part.querySelectorAll("canvas")].map(sumOf).join(" ");
-
-function sumOf(canvas: HTMLCanvasElement): number {
-  const small = new OffscreenCanvas(SIZE, SIZE).getContext("2d", { willReadFrequently: true });
-  try {
-    small?.drawImage(canvas, 0, 0, SIZE, SIZE);
-    return small?.getImageData(0, 0, SIZE, SIZE).data.reduce((sum, it) => (sum * 31 + it) | 0, 0) ?? 0;
-  } catch {
-    // It is empty, or holds a picture of another website.
-    return 0;
-  }
-}
