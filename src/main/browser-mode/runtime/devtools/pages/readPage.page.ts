@@ -93,10 +93,10 @@ function readInto(
   for (const name of ["placeholder", "title", "alt", "aria-label"]) add(`@${name}`, element.getAttribute(name));
   add("@value", contentOf(element));
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
-  // It may be all that tells one colour to choose from another, which a style sheet draws over the tick.
-  if (element.matches(TICKS)) add(`@sent${UNSPOKEN}`, element.getAttribute("value"), element, true);
   add(SWATCH, swatchOf(element, ticks));
   add(DRAWING, drawingOf(element, ticks));
+  // A style sheet draws over the tick, and this may be all that tells one colour to choose from another.
+  if (element.matches(TICKS)) add(DRAWING, element.getAttribute("value"), element, true);
   const isFolded = element instanceof HTMLDetailsElement && !element.open;
   // Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words.
   const counts = new Map<string, number>();
