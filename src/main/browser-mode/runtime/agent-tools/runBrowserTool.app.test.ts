@@ -123,6 +123,30 @@ test("text and snapshot tell prices as they are seen: raised cents, old ones str
   expect(Object(await ask("browser_snapshot")).text).toBe("$13");
 });
 
+test.each([
+  ["rows", "display: flex; align-items: center", ""],
+  ["one grid", "display: contents", "display: grid; grid-template-columns: repeat(4, 90px)"],
+])("a table of plain boxes keeps its empty cells: %s", async (_, row, table) => {
+  const cells = [
+    ["Order", "Price", "Refund", "State"],
+    ["#1", "", "7.00", "Paid"],
+    ["#2", "5.00", "", "Open"],
+  ];
+  const rows = cells.map((texts) => `<div class="row"><div>${texts.join("</div><div>")}</div></div>`);
+  const { ask } = await onForm(`<style>
+      .row { ${row} }
+      .row > div { flex: 0 0 90px }
+      .row > :first-child { position: sticky; left: 0 }
+      .page > * { width: 150px }
+    </style>
+    <div class="page" style="display: flex"><div></div><nav>Home</nav></div>
+    <div class="page" style="display: flex"><nav><p>Orders</p><p>Stock</p></nav><main>
+      <div id="table" style="width: 300px; overflow: auto; ${table}">${rows.join("")}</div></main></div>
+    <script>table.scrollLeft = 30</script>`);
+  const seen = "Home\nOrders\nStock\nOrder\tPrice\tRefund\tState\n#1\t\t7.00\tPaid\n#2\t5.00\t\tOpen";
+  expect([await ask("browser_get_text"), Object(await ask("browser_snapshot")).text]).toEqual([seen, seen]);
+});
+
 test("the current tab follows new, switched and closed tabs", async () => {
   const { ask } = await onForm();
   await ask("browser_new_tab", { url: "https://shop.test/second" });

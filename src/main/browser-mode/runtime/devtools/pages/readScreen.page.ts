@@ -2,6 +2,7 @@ import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
 import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
+import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
 
@@ -12,7 +13,7 @@ const MAX_TEXT_LENGTH = 500;
 interface Spot {
   box: DOMRect;
   text?: Text;
-  row?: Element;
+  row?: unknown;
   column: number;
 }
 
@@ -45,7 +46,8 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     return source instanceof Text ? boxOfTexts(source) : (source ?? document.body).getBoundingClientRect();
   };
   const spotOf = (element: Element | null, box: DOMRect): Spot => {
-    const cell = element?.closest(CELLS);
+    let cell = element;
+    while (cell && !columns.has(cell) && !cell.matches(CELLS)) cell = cell.parentElement;
     return { box, ...((cell && columns.get(cell)) ?? { column: 0 }) };
   };
   const page = new PageText();
@@ -144,7 +146,7 @@ function isShut(element: Element | null): boolean {
 
 /** The column of each cell, and to which row of a table beside it each of the others belongs. */
 function tablesOf({ spans }: PageReading) {
-  const columns = new Map<Element, { row: Element; column: number }>();
+  const columns = new Map<Element, { row: unknown; column: number }>();
   const firsts = new Map<Element, Element>();
   const byHeight = new Map<number, Element[]>();
   for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
@@ -156,6 +158,9 @@ function tablesOf({ spans }: PageReading) {
     for (const [column, cell] of cells.entries()) {
       if (cell) columns.set(cell, { row: firsts.get(row) ?? row, column });
     }
+  }
+  for (const row of rowsOfBoxes(document.body)) {
+    for (const [column, cell] of row.entries()) columns.set(cell, { row, column });
   }
   return { columns, firsts };
 }

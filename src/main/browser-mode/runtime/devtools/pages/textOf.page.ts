@@ -1,8 +1,9 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
+import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 
 interface Cell {
-  row: Element;
+  row: unknown;
   column: number;
   /** The table only lays out the page: there is another one in the row, or only the style sheet makes a table of it. */
   isLayout: boolean;
@@ -61,7 +62,7 @@ export function textOf(root: Element, hasSpoken = false): string {
 
   function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
     const style = getComputedStyle(element);
-    const { display, visibility, whiteSpaceCollapse } = style;
+    const { display } = style;
     if (!element.checkVisibility() && display !== "contents") return;
     if (!hasSpoken && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
@@ -77,8 +78,8 @@ export function textOf(root: Element, hasSpoken = false): string {
     } else {
       for (const node of childrenOf(element)) {
         if (node instanceof Element) read(node, cell, isStruck);
-        else if (node instanceof Text && visibility === "visible")
-          readText(node, whiteSpaceCollapse !== "collapse", cell, isStruck);
+        else if (node instanceof Text && style.visibility === "visible")
+          readText(node, style.whiteSpaceCollapse !== "collapse", cell, isStruck);
       }
     }
     if (isBlock) gap = "\n";
@@ -95,6 +96,9 @@ function cellsOfTables(root: Element): Map<Element, Cell> {
     if (placed.length === 1) continue;
     const isLayout = row.querySelector("table") !== null;
     for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
+  }
+  for (const row of rowsOfBoxes(root)) {
+    for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: false });
   }
   return cells;
 }
