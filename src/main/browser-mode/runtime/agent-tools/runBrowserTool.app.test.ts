@@ -550,8 +550,32 @@ test("a row is one where its ticks and its buttons stay in place, each in a tabl
   const ticks = part(0, ["<input type=checkbox>", "<input type=checkbox>"]);
   const buttons = part(200, ["<button>Refund</button>", "<button>Refund</button>"]);
   const { ask } = await onForm(ticks + part(100, ["Mia", "Tom"]) + buttons);
-  expect(Object(await ask("browser_snapshot")).text).toBe("[0] Mia [2 Refund]\n[1] Tom [3 Refund]");
+  expect(Object(await ask("browser_snapshot")).text).toBe("[0]\tMia\t[2 Refund]\n[1]\tTom\t[3 Refund]");
   await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
+});
+
+test.each([
+  ["repeats the others", true],
+  ["has none but its own", false],
+])("an order's number stands in front of its own row where a table over the first column %s", async (_, isWhole) => {
+  const cells = [
+    ["Order", "Price", "Refund"],
+    ["#1", "", "7.00"],
+    ["#2", "5.00", ""],
+  ];
+  const table = (isShown: (column: number) => boolean, texts: string[][]) =>
+    `<table style="position: absolute; top: 0; left: 0; border-spacing: 0">${texts
+      .map((row) =>
+        row.map(
+          (text, column) => `<td style="width: 90px; height: 40px; padding: 0">
+        <p style="visibility: ${isShown(column) ? "visible" : "hidden"}">${text}</p></td>`,
+        ),
+      )
+      .map((row) => `<tr>${row.join("")}</tr>`)
+      .join("")}</table>`;
+  const over = isWhole ? cells : cells.map((row) => row.slice(0, 1));
+  const { ask } = await onForm(table((column) => column > 0, cells) + table((column) => column === 0, over));
+  expect(Object(await ask("browser_snapshot")).text).toBe("Order\tPrice\tRefund\n#1\t\t7.00\n#2\t5.00");
 });
 
 test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {

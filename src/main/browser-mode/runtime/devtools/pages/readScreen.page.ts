@@ -68,13 +68,14 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     const isStruck = isStruckIn(getComputedStyle(element), isStruckAround);
     const index = indexes.get(element);
     if (index !== undefined) write(`[${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
-    const parts = partsOf(element, spans).map((it) => ({ it, box: boxOf(it) }));
+    const beside = rests.get(element) ?? [];
+    const parts = [element, ...beside].flatMap((part) => partsOf(part, spans)).map((it) => ({ it, box: boxOf(it) }));
+    if (beside.length > 0) parts.sort((one, other) => one.box.left - other.box.left);
     for (const { it, box } of asTheyLie(parts)) {
       if (typeof it === "number") readText(it, box, isStruck);
       else if (!firsts.has(it) && !(isFar(box) && isFar(boxOfTexts(it)))) read(it, isStruck);
     }
     if (index !== undefined) page.add("", "]");
-    for (const rest of rests.get(element) ?? []) read(rest);
   };
   read(document.body);
   return page.end();
@@ -159,6 +160,13 @@ function tablesOf({ spans }: PageReading) {
       if (cell) columns.set(cell, { row: firsts.get(row) ?? row, column });
     }
   }
+  // Some of those beside each other repeat all columns, hidden, and others have only their own.
+  const joined = new Set<unknown>(firsts.values());
+  const cells = [...columns].flatMap(([cell, spot]) =>
+    joined.has(spot.row) ? { spot, left: Math.round(cell.getBoundingClientRect().left), span: spans.get(cell) } : [],
+  );
+  const lefts = new Set(cells.flatMap(({ left, span }) => (span && span.from < span.to ? left : [])));
+  for (const { spot, left } of cells) spot.column = [...lefts].filter((other) => other < left).length;
   for (const row of rowsOfBoxes(document.body)) {
     for (const [column, cell] of row.entries()) columns.set(cell, { row, column });
   }
