@@ -147,6 +147,16 @@ test.each([
   expect([await ask("browser_get_text"), Object(await ask("browser_snapshot")).text]).toEqual([seen, seen]);
 });
 
+test("cards that only stand like a table keep their lines, each button below its own", async () => {
+  const { ask } = await onForm(`<div style="display: grid; grid-template-columns: repeat(3, 100px)">
+    <div>New</div><div>Packed</div><div>Sent</div>
+    <div><p>#1</p><button>Open</button><p>#2</p><button>Open</button></div><div></div><div><p>#3</p><button>Open</button></div>
+  </div>`);
+  const seen = "New\tPacked\tSent\n#1\n[0 Open]\n#2\n[1 Open]\n\t\t#3\n\t\t[2 Open]";
+  expect(Object(await ask("browser_snapshot")).text).toBe(seen);
+  expect(await ask("browser_get_text")).toBe(seen.replace(/\[\d (\w+)\]/g, "$1"));
+});
+
 test("the current tab follows new, switched and closed tabs", async () => {
   const { ask } = await onForm();
   await ask("browser_new_tab", { url: "https://shop.test/second" });

@@ -15,6 +15,8 @@ interface Spot {
   text?: Text;
   row?: unknown;
   column: number;
+  /** It may be no table but cards, or an article beside an empty box, and keeps its lines. */
+  isLayout?: boolean;
 }
 
 /** A text by its number, or an element. */
@@ -147,7 +149,7 @@ function isShut(element: Element | null): boolean {
 
 /** The column of each cell, and to which row of a table beside it each of the others belongs. */
 function tablesOf({ spans }: PageReading) {
-  const columns = new Map<Element, { row: unknown; column: number }>();
+  const columns = new Map<Element, Pick<Spot, "row" | "column" | "isLayout">>();
   const firsts = new Map<Element, Element>();
   const byHeight = new Map<number, Element[]>();
   for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
@@ -168,7 +170,7 @@ function tablesOf({ spans }: PageReading) {
   const lefts = new Set(cells.flatMap(({ left, span }) => (span && span.from < span.to ? left : [])));
   for (const { spot, left } of cells) spot.column = [...lefts].filter((other) => other < left).length;
   for (const row of rowsOfBoxes(document.body)) {
-    for (const [column, cell] of row.entries()) columns.set(cell, { row, column });
+    for (const [column, cell] of row.entries()) columns.set(cell, { row, column, isLayout: true });
   }
   return { columns, firsts };
 }
@@ -177,13 +179,14 @@ function tablesOf({ spans }: PageReading) {
  * A table's row stays one line. A tab stands for each column that the next one is further on: a refund without a price is
  * no price.
  */
-function gapBetween(last: Spot | undefined, { box, row, column }: Spot): string {
+function gapBetween(last: Spot | undefined, { box, row, column, isLayout }: Spot): string {
   const isInRow = row !== undefined && row === last?.row && column >= last.column;
-  const from = isInRow ? last.column : 0;
-  if (column > from) return (isInRow ? "" : "\n") + "\t".repeat(column - from);
   const middle = (box.top + box.bottom) / 2;
   const isBeside = last && (isInRow || !row) && middle > last.box.top && middle < last.box.bottom;
-  return isBeside ? " " : isInRow ? " / " : "\n";
+  const goesOn = isInRow && (isBeside || !isLayout);
+  const from = goesOn ? last.column : 0;
+  if (column > from) return (goesOn ? "" : "\n") + "\t".repeat(column - from);
+  return isBeside ? " " : goesOn ? " / " : "\n";
 }
 
 const startOf = (text: string) =>

@@ -5,7 +5,7 @@ import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 interface Cell {
   row: unknown;
   column: number;
-  /** The table only lays out the page: there is another one in the row, or only the style sheet makes a table of it. */
+  /** It may only lay out the page, and keeps its lines: there is a table in the row, or it is none by its own tags. */
   isLayout: boolean;
 }
 
@@ -34,7 +34,10 @@ export function textOf(root: Element, hasSpoken = false): string {
     const column = cell?.column ?? 0;
     const newLine = `\n${"\t".repeat(column)}`;
     if (cell?.row !== before?.row || (before && column < before.column)) return newLine;
-    if (before && column > before.column) return "\t".repeat(column - before.column);
+    if (before && column > before.column) {
+      const isBelow = cell?.isLayout && last?.text && text && !page.goesOn(last.text, text);
+      return isBelow ? newLine : "\t".repeat(column - before.column);
+    }
     if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
     return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
   }
@@ -98,7 +101,7 @@ function cellsOfTables(root: Element): Map<Element, Cell> {
     for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
   }
   for (const row of rowsOfBoxes(root)) {
-    for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: false });
+    for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: true });
   }
   return cells;
 }
