@@ -123,6 +123,40 @@ test("text and snapshot tell prices as they are seen: raised cents, old ones str
   expect(Object(await ask("browser_snapshot")).text).toBe("$13");
 });
 
+test.each([
+  ["rows", "display: flex; align-items: center", ""],
+  ["one grid", "display: contents", "display: grid; grid-template-columns: repeat(4, 90px)"],
+])("a table of plain boxes keeps its empty cells: %s", async (_, row, table) => {
+  const cells = [
+    ["Order", "Price", "Refund", "State"],
+    ["#1", "", "7.00", "Paid"],
+    ["#2", "5.00", "", "Open"],
+  ];
+  const rows = cells.map((texts) => `<div class="row"><div>${texts.join("</div><div>")}</div></div>`);
+  const { ask } = await onForm(`<style>
+      .row { ${row} }
+      .row > div { flex: 0 0 90px }
+      .row > :first-child { position: sticky; left: 0 }
+      .page > * { width: 150px }
+    </style>
+    <div class="page" style="display: flex"><div></div><nav>Home</nav></div>
+    <div class="page" style="display: flex"><nav><p>Orders</p><p>Stock</p></nav><main>
+      <div id="table" style="width: 300px; overflow: auto; ${table}">${rows.join("")}</div></main></div>
+    <script>table.scrollLeft = 30</script>`);
+  const seen = "Home\nOrders\nStock\nOrder\tPrice\tRefund\tState\n#1\t\t7.00\tPaid\n#2\t5.00\t\tOpen";
+  expect([await ask("browser_get_text"), Object(await ask("browser_snapshot")).text]).toEqual([seen, seen]);
+});
+
+test("cards that only stand like a table keep their lines, each button below its own", async () => {
+  const { ask } = await onForm(`<div style="display: grid; grid-template-columns: repeat(3, 100px)">
+    <div>New</div><div>Packed</div><div>Sent</div>
+    <div><p>#1</p><button>Open</button><p>#2</p><button>Open</button></div><div></div><div><p>#3</p><button>Open</button></div>
+  </div>`);
+  const seen = "New\tPacked\tSent\n#1\n[0 Open]\n#2\n[1 Open]\n\t\t#3\n\t\t[2 Open]";
+  expect(Object(await ask("browser_snapshot")).text).toBe(seen);
+  expect(await ask("browser_get_text")).toBe(seen.replace(/\[\d (\w+)\]/g, "$1"));
+});
+
 test("the current tab follows new, switched and closed tabs", async () => {
   const { ask } = await onForm();
   await ask("browser_new_tab", { url: "https://shop.test/second" });
@@ -353,7 +387,7 @@ test("rows that say the same are told by the colours of their drawings, which ma
   await evaluate(`draw(["red", "Case"], ["blue", "Case"], ["gold", "Lamp"])`);
   await ask("browser_click", { elementIndex: 2 });
   await evaluate(`draw(["red", "Case"], ["teal", "Case"], ["gold", "Lamp"])`);
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed: a picture is another one");
   await ask("browser_snapshot");
   await evaluate(`void (onpointerdown = () =>
     document.querySelectorAll("path").forEach((it, row) => it.setAttribute("fill", ["teal", "red", "gold"][row])))`);
@@ -385,6 +419,25 @@ test.each([
     expect(await evaluate("did")).toBe(1);
   },
 );
+
+test("a colour that a style sheet draws over its choice isn't chosen for another one", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>input { opacity: 0 } i { padding: 9px } .red { background: red }</style>
+    <p></p><label><input type=radio id=size value=1>S</label><script>
+    const draw = (...colours) => (document.querySelector("p").innerHTML = colours.map((it) =>
+      "<label><input type=radio name=colour value=" + it + "><i class=" + it + "></i></label>").join(""));
+    draw("red", "blue")</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`draw("blue", "red")`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('is now "blue"');
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await ask("browser_click", { elementIndex: 1 });
+  // Many shops give a size another number for each colour.
+  await evaluate("size.value = 2");
+  await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("[...document.querySelectorAll(':checked')].map((it) => it.value)")).toEqual(["red", "2"]);
+});
 
 test("of cards that only a colour in a label tells apart, the next isn't pressed for the one that was seen", async () => {
   const card = (colour: string) => `<h1>Product</h1><label><input type="checkbox">Case
@@ -526,8 +579,32 @@ test("a row is one where its ticks and its buttons stay in place, each in a tabl
   const ticks = part(0, ["<input type=checkbox>", "<input type=checkbox>"]);
   const buttons = part(200, ["<button>Refund</button>", "<button>Refund</button>"]);
   const { ask } = await onForm(ticks + part(100, ["Mia", "Tom"]) + buttons);
-  expect(Object(await ask("browser_snapshot")).text).toBe("[0] Mia [2 Refund]\n[1] Tom [3 Refund]");
+  expect(Object(await ask("browser_snapshot")).text).toBe("[0]\tMia\t[2 Refund]\n[1]\tTom\t[3 Refund]");
   await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
+});
+
+test.each([
+  ["repeats the others", true],
+  ["has none but its own", false],
+])("an order's number stands in front of its own row where a table over the first column %s", async (_, isWhole) => {
+  const cells = [
+    ["Order", "Price", "Refund"],
+    ["#1", "", "7.00"],
+    ["#2", "5.00", ""],
+  ];
+  const table = (isShown: (column: number) => boolean, texts: string[][]) =>
+    `<table style="position: absolute; top: 0; left: 0; border-spacing: 0">${texts
+      .map((row) =>
+        row.map(
+          (text, column) => `<td style="width: 90px; height: 40px; padding: 0">
+        <p style="visibility: ${isShown(column) ? "visible" : "hidden"}">${text}</p></td>`,
+        ),
+      )
+      .map((row) => `<tr>${row.join("")}</tr>`)
+      .join("")}</table>`;
+  const over = isWhole ? cells : cells.map((row) => row.slice(0, 1));
+  const { ask } = await onForm(table((column) => column > 0, cells) + table((column) => column === 0, over));
+  expect(Object(await ask("browser_snapshot")).text).toBe("Order\tPrice\tRefund\n#1\t\t7.00\n#2\t5.00");
 });
 
 test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {

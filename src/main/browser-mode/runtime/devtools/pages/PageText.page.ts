@@ -27,6 +27,11 @@ export class PageText {
     return PageText.range.getClientRects();
   }
 
+  goesOn(before: Text, after: Text): boolean {
+    const [end, start] = [[...this.boxesOf(before)].at(-1), this.boxesOf(after)[0]];
+    return !end || !start || isOnLine(end, start);
+  }
+
   /** Between two texts that follow each other: the cents of a price are often only raised, or smaller. */
   gapOnLine(before: Text, after: Text): string {
     if (/\s$/.test(before.data) || /^\s/.test(after.data) || blockOf(before) !== blockOf(after)) return " ";
@@ -38,10 +43,11 @@ export class PageText {
       return isRaised ? "^" : " ";
     }
     // Also a word that is marked as found has some room around it, but less than a blank.
-    const isOnLine = start.top < end.bottom && end.top < start.bottom;
-    return isOnLine && Math.max(start.left - end.right, end.left - start.right) >= size / 4 ? " " : "";
+    return isOnLine(end, start) && Math.max(start.left - end.right, end.left - start.right) >= size / 4 ? " " : "";
   }
 }
+
+const isOnLine = (one: DOMRect, other: DOMRect) => one.top < other.bottom && other.top < one.bottom;
 
 function blockOf({ parentElement }: Text): Element | null {
   let block = parentElement;

@@ -613,7 +613,8 @@ function tellChange({ place, row }: SeenElement, { element, changes, reading }: 
     const words = wordsBeside(element, row.part, reading);
     return `now stands beside ${row.words === words ? "another picture or link" : JSON.stringify(words)}`;
   }
-  const told = changes.map(({ before, now }) => {
+  const told = changes.map(({ place: where, before, now }) => {
+    if (isDrawing(where)) return "a picture is another one";
     return `${JSON.stringify(before)} is ${now ? `now ${JSON.stringify(now)}` : "gone"}`;
   });
   return `stands on a page that has changed: ${listOf(told)}`;

@@ -2,6 +2,7 @@ import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
 import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
+import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
 
@@ -12,8 +13,10 @@ const MAX_TEXT_LENGTH = 500;
 interface Spot {
   box: DOMRect;
   text?: Text;
-  row?: Element;
+  row?: unknown;
   column: number;
+  /** It may be no table but cards, or an article beside an empty box, and keeps its lines. */
+  isLayout?: boolean;
 }
 
 /** A text by its number, or an element. */
@@ -45,7 +48,8 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     return source instanceof Text ? boxOfTexts(source) : (source ?? document.body).getBoundingClientRect();
   };
   const spotOf = (element: Element | null, box: DOMRect): Spot => {
-    const cell = element?.closest(CELLS);
+    let cell = element;
+    while (cell && !columns.has(cell) && !cell.matches(CELLS)) cell = cell.parentElement;
     return { box, ...((cell && columns.get(cell)) ?? { column: 0 }) };
   };
   const page = new PageText();
@@ -66,13 +70,14 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     const isStruck = isStruckIn(getComputedStyle(element), isStruckAround);
     const index = indexes.get(element);
     if (index !== undefined) write(`[${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
-    const parts = partsOf(element, spans).map((it) => ({ it, box: boxOf(it) }));
+    const beside = rests.get(element) ?? [];
+    const parts = [element, ...beside].flatMap((part) => partsOf(part, spans)).map((it) => ({ it, box: boxOf(it) }));
+    if (beside.length > 0) parts.sort((one, other) => one.box.left - other.box.left);
     for (const { it, box } of asTheyLie(parts)) {
       if (typeof it === "number") readText(it, box, isStruck);
       else if (!firsts.has(it) && !(isFar(box) && isFar(boxOfTexts(it)))) read(it, isStruck);
     }
     if (index !== undefined) page.add("", "]");
-    for (const rest of rests.get(element) ?? []) read(rest);
   };
   read(document.body);
   return page.end();
@@ -144,7 +149,7 @@ function isShut(element: Element | null): boolean {
 
 /** The column of each cell, and to which row of a table beside it each of the others belongs. */
 function tablesOf({ spans }: PageReading) {
-  const columns = new Map<Element, { row: Element; column: number }>();
+  const columns = new Map<Element, Pick<Spot, "row" | "column" | "isLayout">>();
   const firsts = new Map<Element, Element>();
   const byHeight = new Map<number, Element[]>();
   for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
@@ -157,6 +162,16 @@ function tablesOf({ spans }: PageReading) {
       if (cell) columns.set(cell, { row: firsts.get(row) ?? row, column });
     }
   }
+  // Some of those beside each other repeat all columns, hidden, and others have only their own.
+  const joined = new Set<unknown>(firsts.values());
+  const cells = [...columns].flatMap(([cell, spot]) =>
+    joined.has(spot.row) ? { spot, left: Math.round(cell.getBoundingClientRect().left), span: spans.get(cell) } : [],
+  );
+  const lefts = new Set(cells.flatMap(({ left, span }) => (span && span.from < span.to ? left : [])));
+  for (const { spot, left } of cells) spot.column = [...lefts].filter((other) => other < left).length;
+  for (const row of rowsOfBoxes(document.body)) {
+    for (const [column, cell] of row.entries()) columns.set(cell, { row, column, isLayout: true });
+  }
   return { columns, firsts };
 }
 
@@ -164,13 +179,14 @@ function tablesOf({ spans }: PageReading) {
  * A table's row stays one line. A tab stands for each column that the next one is further on: a refund without a price is
  * no price.
  */
-function gapBetween(last: Spot | undefined, { box, row, column }: Spot): string {
+function gapBetween(last: Spot | undefined, { box, row, column, isLayout }: Spot): string {
   const isInRow = row !== undefined && row === last?.row && column >= last.column;
-  const from = isInRow ? last.column : 0;
-  if (column > from) return (isInRow ? "" : "\n") + "\t".repeat(column - from);
   const middle = (box.top + box.bottom) / 2;
   const isBeside = last && (isInRow || !row) && middle > last.box.top && middle < last.box.bottom;
-  return isBeside ? " " : isInRow ? " / " : "\n";
+  const goesOn = isInRow && (isBeside || !isLayout);
+  const from = goesOn ? last.column : 0;
+  if (column > from) return (goesOn ? "" : "\n") + "\t".repeat(column - from);
+  return isBeside ? " " : goesOn ? " / " : "\n";
 }
 
 const startOf = (text: string) =>

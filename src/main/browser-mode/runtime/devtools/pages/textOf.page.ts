@@ -1,10 +1,11 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
+import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 
 interface Cell {
-  row: Element;
+  row: unknown;
   column: number;
-  /** The table only lays out the page: there is another one in the row, or only the style sheet makes a table of it. */
+  /** It may only lay out the page, and keeps its lines: there is a table in the row, or it is none by its own tags. */
   isLayout: boolean;
 }
 
@@ -33,7 +34,10 @@ export function textOf(root: Element, hasSpoken = false): string {
     const column = cell?.column ?? 0;
     const newLine = `\n${"\t".repeat(column)}`;
     if (cell?.row !== before?.row || (before && column < before.column)) return newLine;
-    if (before && column > before.column) return "\t".repeat(column - before.column);
+    if (before && column > before.column) {
+      const isBelow = cell?.isLayout && last?.text && text && !page.goesOn(last.text, text);
+      return isBelow ? newLine : "\t".repeat(column - before.column);
+    }
     if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
     return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
   }
@@ -61,7 +65,7 @@ export function textOf(root: Element, hasSpoken = false): string {
 
   function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
     const style = getComputedStyle(element);
-    const { display, visibility, whiteSpaceCollapse } = style;
+    const { display } = style;
     if (!element.checkVisibility() && display !== "contents") return;
     if (!hasSpoken && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
@@ -77,8 +81,8 @@ export function textOf(root: Element, hasSpoken = false): string {
     } else {
       for (const node of childrenOf(element)) {
         if (node instanceof Element) read(node, cell, isStruck);
-        else if (node instanceof Text && visibility === "visible")
-          readText(node, whiteSpaceCollapse !== "collapse", cell, isStruck);
+        else if (node instanceof Text && style.visibility === "visible")
+          readText(node, style.whiteSpaceCollapse !== "collapse", cell, isStruck);
       }
     }
     if (isBlock) gap = "\n";
@@ -95,6 +99,9 @@ function cellsOfTables(root: Element): Map<Element, Cell> {
     if (placed.length === 1) continue;
     const isLayout = row.querySelector("table") !== null;
     for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
+  }
+  for (const row of rowsOfBoxes(root)) {
+    for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: true });
   }
   return cells;
 }
