@@ -4,7 +4,7 @@
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
-import threads, { Worker, type WorkerOptions } from "node:worker_threads";
+import { deleteInThisThread } from "./deleteInThisThread.fixture.ts";
 
 const { rmSync, readdirSync, statSync } = fs;
 const { rename, rm } = fs.promises;
@@ -39,13 +39,7 @@ function deletePart(folder: string): void {
   if (first) rmSync(join(folder, first), { recursive: true });
 }
 
-/** Whole folders are deleted in a thread, which is given their path. */
-threads.Worker = class extends Worker {
-  constructor(script: string | URL, options: WorkerOptions = {}) {
-    killingAt((_path: unknown) => {}, true)(options.workerData);
-    super(script, options);
-  }
-};
+deleteInThisThread(killingAt((path) => rmSync(path, { recursive: true }), true));
 fs.rmSync = killingAt(rmSync, true);
 Object.assign(fs.promises, { rm: killingAt(rm, true), rename: renameOnOneDisk });
 syncBuiltinESMExports();

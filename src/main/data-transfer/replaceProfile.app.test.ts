@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { bundleForNode } from "@korvane/shell/build";
 import { beforeAll, expect, test } from "vitest";
 import { temporaryFolder } from "../app/temporaryFolder.fixture.ts";
+import { deleteInThisThread } from "./deleteInThisThread.fixture.ts";
 import { ownerOf, startOn, writeProfile } from "./stagedProfile.fixture.ts";
 import { stagedImportJournal, writeDataTransferJournal } from "./transferJournal.ts";
 
@@ -17,6 +18,8 @@ beforeAll(async () => {
   script = join(outDir, "start.js");
   return () => rmSync(outDir, { recursive: true });
 });
+
+beforeAll(() => deleteInThisThread());
 
 // The first steps are the same in each, so the first case sees to them. The second is the way back between two disks.
 test.each([

@@ -8,7 +8,8 @@ let page: Page;
 const complaints: string[] = [];
 
 beforeAll(async () => {
-  gallery = await serveGallery();
+  // Each page loads axe-core anew, and V8 would optimize it each time for longer than it runs.
+  gallery = await serveGallery("--js-flags=--no-maglev,--no-opt");
   page = await gallery.newPage();
   page.on("pageerror", (error) => complaints.push(error.message));
   page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));

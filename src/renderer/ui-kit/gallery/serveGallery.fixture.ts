@@ -7,14 +7,14 @@ import { build, preview } from "vite";
 import { galleryConfig } from "../../../../scripts/kitGalleryConfig.mjs";
 
 /** The kit's page as it is built for a release, and a browser to open it in. */
-export async function serveGallery() {
+export async function serveGallery(...moreFlags: string[]) {
   const outDir = mkdtempSync(join(tmpdir(), "korvane-kit-"));
   const config = { ...galleryConfig(), logLevel: "error", preview: { host: "127.0.0.1", port: 0 } } as const;
   await build({ ...config, build: { ...config.build, outDir, emptyOutDir: true } });
   const server = await preview({ ...config, build: { outDir } });
   const browser = await chromium.launch({
     executablePath: findChromium(process.env),
-    args: process.env.SHELL_BROWSER_FLAGS?.split(" "),
+    args: [...(process.env.SHELL_BROWSER_FLAGS?.split(" ") ?? []), ...moreFlags],
     ignoreDefaultArgs: ["--hide-scrollbars"],
   });
   // One for all pages: each would compile the scripts again.
