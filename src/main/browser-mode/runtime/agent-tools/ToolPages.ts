@@ -1,6 +1,7 @@
 import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
+import type { DialogWatch } from "../devtools/pages/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";
@@ -57,6 +58,20 @@ export class ToolPages {
     const { browser } = this.parts;
     browser.noteAgent();
     return browser.requests.follow(pageId, 0, () => browser.navigate(pageId, url));
+  }
+
+  /**
+   * A page's question whether to leave it comes to the front. Whoever is typing in another tab would answer it, so the page
+   * stays.
+   */
+  async stayIfAsked<Result>(dialogs: DialogWatch, work: () => Promise<Result>): Promise<Result> {
+    const { browser } = this.parts;
+    const inFront = this.chosenPageId;
+    if (this.isInFront || !inFront) return work();
+    const stop = dialogs.openings.add(({ type }) => {
+      if (type === "beforeunload") Promise.all([dialogs.dismiss(), browser.activatePage(inFront)]).catch(() => {});
+    });
+    return work().finally(stop);
   }
 
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */

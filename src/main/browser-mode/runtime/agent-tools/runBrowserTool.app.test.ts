@@ -1659,7 +1659,7 @@ test("the print preview stays open, and known, as an address opens beside it", a
 });
 
 test("a dialog ends the call with its text, and the later ones, until an address is opened", async () => {
-  const { ask, evaluate } = await onForm(`<button onclick="confirm('Delete all?')">Delete</button>`);
+  const { ask, evaluate, manager } = await onForm(`<button onclick="confirm('Delete all?')">Delete</button>`);
   await ask("browser_snapshot");
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('dialog (confirm): "Delete all?"');
   await expect(ask("browser_get_text")).rejects.toThrow("Delete all?");
@@ -1668,10 +1668,18 @@ test("a dialog ends the call with its text, and the later ones, until an address
 
   await evaluate("void (onbeforeunload = (event) => event.preventDefault())");
   await ask("browser_click_by_coordinates", { x: 50, y: 50 });
-  await expect(ask("browser_navigate", { url: "https://shop.test/away" })).rejects.toThrow("Leave site?");
+  const away = { url: "https://shop.test/away" };
+  await expect(ask("browser_navigate", away)).rejects.toThrow("Leave site?");
   // The person stays.
   const [{ pageId }] = Object(await ask("browser_tabs"));
-  await (await chromium.browser.dialogs.watch(pageId)).dismiss();
+  const dialogs = await chromium.browser.dialogs.watch(pageId);
+  await dialogs.dismiss();
+  // Whoever types in another tab isn't asked.
+  const inFront = await chromium.browser.createPage("about:blank");
+  manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
+  await expect(ask("browser_navigate", away, { ...DIRECT, pageId })).rejects.toThrow("Leave site?");
+  expect(dialogs.open).toBeUndefined();
+  await chromium.browser.closePage(inFront);
   expect(await evaluate("onbeforeunload = null, location.pathname")).toBe("/next");
 });
 

@@ -158,7 +158,8 @@ const TOOLS: Record<string, ToolWork> = {
     throwIfCancelled(signal);
     const isInUse = () => params.flag("sparesTypedText") && browser.mayHoldTypedText(pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) return pages.openInNewTab(url, true);
-    const reached = await unlessDialogOpens(dialogs, () => pages.navigate(pageId, url), { act: { isDone: true } });
+    const leave = () => pages.stayIfAsked(dialogs, () => pages.navigate(pageId, url));
+    const reached = await unlessDialogOpens(dialogs, leave, { act: { isDone: true } });
     if (reached === "download") return { isDownload: true };
     browser.watch(pageId);
     return undefined;
