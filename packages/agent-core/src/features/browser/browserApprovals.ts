@@ -144,10 +144,11 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen
       [WEBSITE, say("labels.website"), websiteOf(page)],
       // Above what may be long.
       named("grant", say("browser.youAllow"), say(isInTask ? "browser.websiteGrantInTask" : "browser.websiteGrant")),
-      ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
       ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),
+      // Beside a filter, this may be its whole list.
+      ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
     ...(isInTask && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),
