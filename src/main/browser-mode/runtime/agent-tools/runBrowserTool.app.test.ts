@@ -420,25 +420,6 @@ test.each([
   },
 );
 
-test("a colour that a style sheet draws over its choice isn't chosen for another one", async () => {
-  const { ask, evaluate } =
-    await onForm(`<style>input { opacity: 0 } i { padding: 9px } .red { background: red }</style>
-    <p></p><label><input type=radio id=size value=1>S</label><script>
-    const draw = (...colours) => (document.querySelector("p").innerHTML = colours.map((it) =>
-      "<label><input type=radio name=colour value=" + it + "><i class=" + it + "></i></label>").join(""));
-    draw("red", "blue")</script>`);
-  await ask("browser_snapshot");
-  await evaluate(`draw("blue", "red")`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('is now "blue"');
-  await ask("browser_snapshot");
-  await ask("browser_click", { elementIndex: 0 });
-  await ask("browser_click", { elementIndex: 1 });
-  // Many shops give a size another number for each colour.
-  await evaluate("size.value = 2");
-  await ask("browser_click", { elementIndex: 2 });
-  expect(await evaluate("[...document.querySelectorAll(':checked')].map((it) => it.value)")).toEqual(["red", "2"]);
-});
-
 test("of cards that only a colour in a label tells apart, the next isn't pressed for the one that was seen", async () => {
   const card = (colour: string) => `<h1>Product</h1><label><input type="checkbox">Case
     <i style="padding: 5px; background: ${colour}"></i></label><button onclick="did++">Delete</button>`;

@@ -82,9 +82,9 @@ function readInto(
   // An element without a box of its own shows its content as its parent does.
   if (!hasBox && getComputedStyle(element).display !== "contents") return;
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
-  const add = (where: string, text: string | null | undefined, source: Element | Text = element, isSeen = isShown) => {
+  const add = (where: string, text: string | null | undefined, source: Element | Text = element) => {
     const words = text?.replace(/\s+/g, " ").trim();
-    if (!words || !isSeen) return;
+    if (!words || !isShown) return;
     reading.texts.push([place + where, words]);
     reading.sources.push(source);
   };
@@ -95,8 +95,6 @@ function readInto(
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
   add(SWATCH, swatchOf(element, ticks));
   add(DRAWING, drawingOf(element, ticks));
-  // A style sheet draws over the tick, and this may be all that tells one colour to choose from another.
-  if (element.matches(TICKS)) add(DRAWING, element.getAttribute("value"), element, true);
   const isFolded = element instanceof HTMLDetailsElement && !element.open;
   // Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words.
   const counts = new Map<string, number>();
