@@ -25,6 +25,9 @@ const FAST_TIME = `<script>
   performance.now = () => now() * 10;
 </script>`;
 
+const component = (given: string, drawn: string, attributes = "") =>
+  `<x-part ${attributes}><template shadowrootmode="open">${drawn}</template>${given}</x-part>`;
+
 let sites: LocalSites;
 let chromium: HeadlessBrowser;
 beforeAll(async () => {
@@ -145,6 +148,61 @@ test.each([
     <script>table.scrollLeft = 30</script>`);
   const seen = "Home\nOrders\nStock\nOrder\tPrice\tRefund\tState\n#1\t\t7.00\tPaid\n#2\t5.00\t\tOpen";
   expect([await ask("browser_get_text"), Object(await ask("browser_snapshot")).text]).toEqual([seen, seen]);
+});
+
+test.each([
+  [
+    "all in one",
+    (rows: string[][]) => {
+      const table = rows.map((texts) => `<tr><td>${texts.join("</td><td>")}</td></tr>`).join("");
+      return component("", component("", `<table>${table}</table>`));
+    },
+  ],
+  [
+    "each row in one, of plain boxes",
+    (rows: string[][]) => {
+      const style = "<style>:host { display: flex } div { width: 90px }</style>";
+      return rows.map((texts) => component("", `${style}<div>${texts.join("</div><div>")}</div>`)).join("");
+    },
+  ],
+  [
+    "cells without a box of their own",
+    (rows: string[][]) => {
+      const cell = (text: string) => component(text, "<div style='width: 90px'><slot></slot></div>", "role=cell");
+      const row = (texts: string[]) => component(texts.map(cell).join(""), "<div role=row><slot></slot></div>");
+      return `<style>[role=cell] { display: contents }</style>${rows.map(row).join("")}`;
+    },
+  ],
+  [
+    "cells given to one, in another order",
+    (rows: string[][]) => {
+      const cells = rows.map((texts, row) => texts.map((text, column) => ({ text, place: `${row}-${column}` })));
+      const places = cells.map((row) => `<tr>${row.map(({ place }) => `<td><slot name=${place}></slot>`).join("")}`);
+      const given = cells.flat().reverse();
+      const texts = given.map(({ text, place }) => `<b slot=${place}>${text}</b>`);
+      return component(texts.join(""), `<table>${places.join("")}</table>`);
+    },
+  ],
+])("a table that components draw keeps its empty cells: %s", async (_, draw) => {
+  const { ask } = await onForm(
+    draw([
+      ["Order", "Paid", "Refunded", "State"],
+      ["#1", "", "7.00", "Open"],
+      ["#2", "5.00", "", "Sent"],
+    ]),
+  );
+  const seen = "Order\tPaid\tRefunded\tState\n#1\t\t7.00\tOpen\n#2\t5.00\t\tSent";
+  expect([await ask("browser_get_text"), Object(await ask("browser_snapshot")).text]).toEqual([seen, seen]);
+});
+
+test("each of the buttons that a component is given, and shows in another order, is pressed in its own row", async () => {
+  const buttons = [1, 2].map((row) => `<button slot="${row}" onclick="document.title = ${row}">Refund</button>`);
+  const row = (index: number) => `<p>Order ${index}: <slot name="${index}"></slot></p>`;
+  const { ask } = await onForm(component(buttons.join(""), row(2) + row(1)));
+  const { text } = Object(await ask("browser_snapshot"));
+  expect(text).toBe("Order 2: [1 Refund]\nOrder 1: [0 Refund]");
+  await ask("browser_click", { elementIndex: 1, beside: "Order 2" });
+  expect(Object(await ask("browser_snapshot")).title).toBe("2");
 });
 
 test("cards that only stand like a table keep their lines, each button below its own", async () => {

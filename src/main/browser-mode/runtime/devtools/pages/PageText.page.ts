@@ -1,3 +1,5 @@
+import { parentOf } from "#shared/shownTree.page.ts";
+
 /** What is read of a page, with "~~" around what is struck out there, such as an old price. */
 export class PageText {
   private readonly pieces: string[] = [];
@@ -49,14 +51,16 @@ export class PageText {
 
 const isOnLine = (one: DOMRect, other: DOMRect) => one.top < other.bottom && other.top < one.bottom;
 
-function blockOf({ parentElement }: Text): Element | null {
-  let block = parentElement;
-  while (block && /^(inline|contents|ruby)/.test(getComputedStyle(block).display)) block = block.parentElement;
+function blockOf(text: Text): Element | null {
+  let block = parentOf(text);
+  while (block && /^(inline|contents|ruby)/.test(getComputedStyle(block).display)) block = parentOf(block);
   return block;
 }
 
-const sizeOf = ({ parentElement }: Text) =>
-  parentElement ? Number.parseFloat(getComputedStyle(parentElement).fontSize) : 0;
+function sizeOf(text: Text): number {
+  const parent = parentOf(text);
+  return parent ? Number.parseFloat(getComputedStyle(parent).fontSize) : 0;
+}
 
 /** A line goes on into all that stands in an element, but not into a box of its own. */
 export function isStruckIn(style: CSSStyleDeclaration, isStruckAround: boolean): boolean {

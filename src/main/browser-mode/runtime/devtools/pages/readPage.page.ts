@@ -1,3 +1,4 @@
+import { childrenOf } from "#shared/shownTree.page.ts";
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 
@@ -95,16 +96,15 @@ function readInto(
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
   add(SWATCH, swatchOf(element, ticks));
   add(DRAWING, drawingOf(element, ticks));
-  const isFolded = element instanceof HTMLDetailsElement && !element.open;
   // Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words.
   const counts = new Map<string, number>();
-  for (const node of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes]) {
+  for (const node of childrenOf(element)) {
     const kind = node.nodeName.replaceAll("@", "");
     const count = (counts.get(kind) ?? 0) + 1;
     counts.set(kind, count);
     const step = `/${count}${kind}`;
     if (node instanceof Element) readInto(reading, node, place + step, isShown, ticks);
-    else if (node instanceof Text && !isFolded) add(step + (momentOf(element) && MOMENT), node.data, node);
+    else if (node instanceof Text) add(step + (momentOf(element) && MOMENT), node.data, node);
   }
   span.to = reading.texts.length;
 }

@@ -1,4 +1,5 @@
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
+import { childrenOf, closestShown, parentOf, shownTree } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
 import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
@@ -49,7 +50,7 @@ export function readScreen(controls: Element[], reading: PageReading): string {
   };
   const spotOf = (element: Element | null, box: DOMRect): Spot => {
     let cell = element;
-    while (cell && !columns.has(cell) && !cell.matches(CELLS)) cell = cell.parentElement;
+    while (cell && !columns.has(cell) && !cell.matches(CELLS)) cell = parentOf(cell);
     return { box, ...((cell && columns.get(cell)) ?? { column: 0 }) };
   };
   const page = new PageText();
@@ -62,7 +63,7 @@ export function readScreen(controls: Element[], reading: PageReading): string {
   const readText = (at: number, box: DOMRect, isStruck: boolean) => {
     const [[place = "", text = ""] = [], source] = [texts[at], sources[at]];
     if (!source || !isSpoken(place) || isExplained(at, reading)) return;
-    const element = source instanceof Element ? source : source.parentElement;
+    const element = source instanceof Element ? source : parentOf(source);
     const spot = { ...spotOf(element, box), ...(source instanceof Text && { text: source }) };
     if (isNear(box, element)) write(startOf(text), spot, isStruck);
   };
@@ -86,8 +87,8 @@ export function readScreen(controls: Element[], reading: PageReading): string {
 function partsOf(element: Element, spans: PageReading["spans"]): Part["it"][] {
   const parts: Part["it"][] = [];
   let { from: at, to } = spans.get(element) ?? { from: 0, to: 0 };
-  for (const child of [...(element.shadowRoot?.children ?? []), ...element.children]) {
-    const span = spans.get(child);
+  for (const child of childrenOf(element)) {
+    const span = child instanceof Element && spans.get(child);
     if (!span) continue;
     while (at < span.from) parts.push(at++);
     parts.push(child);
@@ -132,7 +133,7 @@ const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= inn
 function isNear(box: DOMRect, element: Element | null): boolean {
   if (box.width <= 1 || box.height <= 1 || isFar(box)) return false;
   // A wide table is read as a whole, but not a drawer that is closed.
-  return (!liesBeside(box) || element?.closest(ROWS) != null || canComeIn(element, box)) && !isShut(element);
+  return (!liesBeside(box) || closestShown(element, ROWS) || canComeIn(element, box)) && !isShut(element);
 }
 
 /** Folded up, or only for screen readers. What is laid over the page is cut off by none but the box in which it is placed. */
@@ -142,7 +143,7 @@ function isShut(element: Element | null): boolean {
     const { width, height } = box.getBoundingClientRect();
     const { overflow, position } = getComputedStyle(box);
     if ((width <= 1 || height <= 1) && /hidden|clip/.test(overflow)) return true;
-    box = box instanceof HTMLElement && /absolute|fixed/.test(position) ? box.offsetParent : box.parentElement;
+    box = box instanceof HTMLElement && /absolute|fixed/.test(position) ? box.offsetParent : parentOf(box);
   }
   return false;
 }
@@ -152,7 +153,7 @@ function tablesOf({ spans }: PageReading) {
   const columns = new Map<Element, Pick<Spot, "row" | "column" | "isLayout">>();
   const firsts = new Map<Element, Element>();
   const byHeight = new Map<number, Element[]>();
-  for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
+  for (const [row, cells] of cellsByRow(spans.keys())) {
     const top = Math.round(row.getBoundingClientRect().top);
     const before = byHeight.get(top) ?? [];
     const beside = before.find((other) => isOneRow(other, row));
@@ -169,7 +170,7 @@ function tablesOf({ spans }: PageReading) {
   );
   const lefts = new Set(cells.flatMap(({ left, span }) => (span && span.from < span.to ? left : [])));
   for (const { spot, left } of cells) spot.column = [...lefts].filter((other) => other < left).length;
-  for (const row of rowsOfBoxes(document.body)) {
+  for (const row of rowsOfBoxes(shownTree(document.body))) {
     for (const [column, cell] of row.entries()) columns.set(cell, { row, column, isLayout: true });
   }
   return { columns, firsts };

@@ -1,6 +1,8 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
+import { closestShown, parentOf, type Shown, shownTree } from "#shared/shownTree.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
+import { ROWS } from "./tableRows.page.ts";
 
 interface Cell {
   row: unknown;
@@ -16,7 +18,8 @@ interface Cell {
  */
 export function textOf(root: Element, hasSpoken = false): string {
   const page = new PageText();
-  const cells = cellsOfTables(root);
+  const tree = shownTree(root);
+  const cells = cellsOfTables(tree);
   /** With how many cells of each have come. */
   const styledRows = new Map<Element, number>();
   let last: { cell?: Cell; text?: Text } | undefined;
@@ -56,17 +59,19 @@ export function textOf(root: Element, hasSpoken = false): string {
     addBlank(text.data.slice(start + words.length));
   }
 
-  function styledCell({ parentElement: row }: Element): Cell | undefined {
-    if (!row || row.childElementCount === 1) return undefined;
+  function styledCell(element: Element): Cell | undefined {
+    const row = parentOf(element);
+    if (!row || tree.get(row)?.boxes.length === 1) return undefined;
     const column = styledRows.get(row) ?? 0;
     styledRows.set(row, column + 1);
     return { row, column, isLayout: true };
   }
 
   function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
+    const shown = tree.get(element);
+    if (!shown) return;
     const style = getComputedStyle(element);
     const { display } = style;
-    if (!element.checkVisibility() && display !== "contents") return;
     if (!hasSpoken && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
     const isStruck = isStruckIn(style, isStruckAround);
@@ -79,7 +84,7 @@ export function textOf(root: Element, hasSpoken = false): string {
       }
       gap = "\n";
     } else {
-      for (const node of childrenOf(element)) {
+      for (const node of shown.nodes) {
         if (node instanceof Element) read(node, cell, isStruck);
         else if (node instanceof Text && style.visibility === "visible")
           readText(node, style.whiteSpaceCollapse !== "collapse", cell, isStruck);
@@ -92,25 +97,20 @@ export function textOf(root: Element, hasSpoken = false): string {
   return page.end();
 }
 
-function cellsOfTables(root: Element): Map<Element, Cell> {
+function cellsOfTables(tree: Map<Element, Shown>): Map<Element, Cell> {
   const cells = new Map<Element, Cell>();
-  for (const [row, placed] of cellsByRow(root, (cell) => cell.getClientRects().length > 0)) {
+  const rows = cellsByRow(tree.keys());
+  const layouts = new Set(Array.from(rows.keys(), (row) => closestShown(parentOf(row), ROWS)));
+  for (const [row, placed] of rows) {
     // A page that is laid out by a table, or a title above its columns, keeps its lines.
     if (placed.length === 1) continue;
-    const isLayout = row.querySelector("table") !== null;
+    const isLayout = layouts.has(row);
     for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
   }
-  for (const row of rowsOfBoxes(root)) {
+  for (const row of rowsOfBoxes(tree)) {
     for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: true });
   }
   return cells;
-}
-
-/** As they are shown: a component has its own, with places for those that it is given. */
-function childrenOf(element: Element): Iterable<Node> {
-  if (element instanceof HTMLDetailsElement && !element.open) return element.querySelectorAll(":scope > summary");
-  const given = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
-  return given.length > 0 ? given : (element.shadowRoot ?? element).childNodes;
 }
 
 /** Pages hide so what is only for screen readers, such as a price that stands beside it once more. */
