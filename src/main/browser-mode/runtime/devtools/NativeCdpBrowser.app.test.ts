@@ -300,6 +300,13 @@ describe("working a page", () => {
     expect(await browser.evaluate(pageId, "table.deref() === undefined")).toBe(true);
   });
 
+  test("a screen further in a page whose frame is a component", async () => {
+    const pageId = await open(`<!doctype html><body style="margin: 0"><x-frame><template shadowrootmode="open">
+      <main style="height: 100vh; overflow: auto"><slot></slot></main></template><p style="height: 5000px"></x-frame>`);
+    expect((await browser.snapshot(pageId)).screensBelow).toBeGreaterThan(1);
+    expect(await browser.scrollByScreen(pageId, 1)).toBe(true);
+  });
+
   test("a chat that stands at its end can only be scrolled back", async () => {
     const pageId = await open(`<!doctype html><body style="margin: 0">
       <div style="display: flex; flex-direction: column-reverse; height: 100vh; overflow: auto"><p style="flex: 0 0 5000px">`);

@@ -1,5 +1,5 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt } from "./aiming.page.ts";
+import { aimAt, innermostAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import { endGuard, missesNext } from "./missesNext.page.ts";
@@ -167,13 +167,7 @@ async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number
   return Sight.latest?.findAt(point, patienceMs);
 }
 
-/** Also within a web component. */
-function liesInFrame(point: Point, root: Document | ShadowRoot = document): boolean {
-  const hit = root.elementFromPoint(point.x, point.y);
-  // A component without anything there gives itself.
-  if (hit?.shadowRoot && hit.getRootNode() === root) return liesInFrame(point, hit.shadowRoot);
-  return hit?.matches("iframe, frame, embed, object") === true;
-}
+const liesInFrame = (point: Point) => innermostAt(point)?.matches("iframe, frame, embed, object") === true;
 
 function sightOf(index: number): Sight {
   if (!Sight.latest) throw refusal(`elementIndex ${index} not found`);
