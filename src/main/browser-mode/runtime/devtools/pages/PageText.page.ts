@@ -4,6 +4,8 @@ import { parentOf } from "#shared/shownTree.page.ts";
 export class PageText {
   private readonly pieces: string[] = [];
   private isStruck = false;
+  /** Those last asked for: measuring takes time. */
+  private measured: [Text, DOMRectList][] = [];
   /** The browser keeps each one up to date, so one for every text would slow the page down. */
   private static range?: Range;
 
@@ -24,9 +26,13 @@ export class PageText {
 
   /** A wrapped text has one for each line, and one that isn't drawn has none. */
   boxesOf(text: Text): DOMRectList {
+    const known = this.measured.find(([it]) => it === text);
+    if (known) return known[1];
     PageText.range ??= document.createRange();
     PageText.range.selectNodeContents(text);
-    return PageText.range.getClientRects();
+    const boxes = PageText.range.getClientRects();
+    this.measured = [[text, boxes], ...this.measured.slice(0, 1)];
+    return boxes;
   }
 
   goesOn(before: Text, after: Text): boolean {
