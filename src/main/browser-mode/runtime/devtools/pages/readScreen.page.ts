@@ -2,7 +2,7 @@ import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { childrenOf, closestShown, parentOf, shownTree } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
-import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
+import { isSpoken, type PageReading } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
@@ -121,11 +121,12 @@ function positionOf(part: Part): string {
 }
 
 /** What is said of a thing, such as a picture's name, is no text on the page where the thing has one itself. */
-function isExplained(at: number, { texts }: PageReading): boolean {
-  const [, thing, kind] = /^(.*)@([a-z-]+)$/.exec(texts[at]?.[0] ?? "") ?? [];
-  if (thing === undefined || kind === "value") return false;
-  const next = texts.slice(at + 1, at + 6).find(([place]) => isSpoken(place));
-  return kind === "placeholder" || (next !== undefined && isWithin(next[0], thing));
+function isExplained(at: number, { texts, sources, spans }: PageReading): boolean {
+  const thing = sources[at];
+  const [, kind] = /@([a-z-]+)$/.exec(texts[at]?.[0] ?? "") ?? [];
+  if (!(thing instanceof Element) || kind === "value") return false;
+  const { to } = spans.get(thing) ?? { to: 0 };
+  return kind === "placeholder" || texts.slice(at + 1, Math.min(at + 6, to)).some(([place]) => isSpoken(place));
 }
 
 const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= innerHeight;
