@@ -205,6 +205,25 @@ test("each of the buttons that a component is given, and shows in another order,
   expect(Object(await ask("browser_snapshot")).title).toBe("2");
 });
 
+test("a button is still pressed when its component has drawn a box around what it is given", async () => {
+  const row = (index: number) => component(`Order ${index} <button>Refund</button>`, "<div><slot></slot></div>");
+  const { ask, evaluate } = await onForm(
+    `${row(1)}${row(2)}<script>onclick = () => { document.title = "Done" }</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(`for (const { shadowRoot } of document.querySelectorAll("x-part"))
+    shadowRoot.firstChild.before(document.createElement("div"))`);
+  await ask("browser_click", { elementIndex: 1 });
+  expect(Object(await ask("browser_snapshot")).title).toBe("Done");
+});
+
+test("rows of one grid keep their columns where only the first is empty", async () => {
+  const row = (...texts: string[]) => `<div style="display: contents"><div>${texts.join("</div><div>")}</div></div>`;
+  const rows = row("Order", "Item", "Price") + row("#1", "Mug", "5") + row("", "Cup", "7");
+  const { ask } = await onForm(`<div style="display: grid; grid-template-columns: repeat(3, 90px)">${rows}</div>`);
+  expect(await ask("browser_get_text")).toBe("Order\tItem\tPrice\n#1\tMug\t5\n\tCup\t7");
+});
+
 test("cards that only stand like a table keep their lines, each button below its own", async () => {
   const { ask } = await onForm(`<div style="display: grid; grid-template-columns: repeat(3, 100px)">
     <div>New</div><div>Packed</div><div>Sent</div>

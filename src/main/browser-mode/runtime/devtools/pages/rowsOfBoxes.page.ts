@@ -21,10 +21,11 @@ export function rowsOfBoxes(tree: Map<Element, Shown>): Element[][] {
     const isFilled = shown.texts > 0 || box.matches(THINGS);
     return !isFilled && shown.nodes.every((node) => !(node instanceof Element) || isEmpty(node));
   };
-  const isEmptyInLine = (box: Element, index: number, boxes: Element[]) => {
-    const other = boxes[index - 1] ?? boxes[index + 1];
-    return other && isEmpty(box) && isBeside(other.getBoundingClientRect(), box.getBoundingClientRect());
-  };
+  const isEmptyInLine = (box: Element, index: number, boxes: Element[]) =>
+    isEmpty(box) &&
+    [boxes[index - 1], boxes[index + 1]].some(
+      (other) => other && isBeside(other.getBoundingClientRect(), box.getBoundingClientRect()),
+    );
   const parts = [...new Set(Array.from(tree.values(), ({ boxes }) => boxes))].filter(({ length }) => length > 1);
   // Measuring takes time, and most pages have none.
   if (!parts.some((boxes) => boxes.some(isEmptyInLine))) return [];

@@ -21,7 +21,7 @@ export function textOf(root: Element, hasSpoken = false): string {
   const tree = shownTree(root);
   const cells = cellsOfTables(tree);
   /** With how many cells of each have come. */
-  const styledRows = new Map<Element, number>();
+  const styledRows = new Map<Element[], number>();
   let last: { cell?: Cell; text?: Text } | undefined;
   /** Since the last text. */
   let gap = "";
@@ -60,8 +60,9 @@ export function textOf(root: Element, hasSpoken = false): string {
   }
 
   function styledCell(element: Element): Cell | undefined {
-    const row = parentOf(element);
-    if (!row || tree.get(row)?.boxes.length === 1) return undefined;
+    const parent = parentOf(element);
+    const row = (parent && tree.get(parent)?.boxes) ?? [];
+    if (row.length === 1) return undefined;
     const column = styledRows.get(row) ?? 0;
     styledRows.set(row, column + 1);
     return { row, column, isLayout: true };
@@ -99,9 +100,9 @@ export function textOf(root: Element, hasSpoken = false): string {
 
 function cellsOfTables(tree: Map<Element, Shown>): Map<Element, Cell> {
   const cells = new Map<Element, Cell>();
-  const rows = cellsByRow(tree.keys());
-  const layouts = new Set(Array.from(rows.keys(), (row) => closestShown(parentOf(row), ROWS)));
-  for (const [row, placed] of rows) {
+  const tables = [...tree.keys()].filter((it) => it.matches("table"));
+  const layouts = new Set(tables.map((table) => closestShown(parentOf(table), ROWS)));
+  for (const [row, placed] of cellsByRow(tree.keys())) {
     // A page that is laid out by a table, or a title above its columns, keeps its lines.
     if (placed.length === 1) continue;
     const isLayout = layouts.has(row);
