@@ -498,7 +498,9 @@ test("the same item of two orders is told by the heading above it, and no other 
 
 test("no text of a page can be taken for one of its elements, and ordinary brackets come as they are", async () => {
   const plain = "[2] pieces 【1】 [S/M] @[Mia] [0 Refund]";
-  const { ask } = await onForm(`<p>${plain}</p><p>@[0 Refund]</p><p>@<i>@</i><b>[0</b> Refund]</p>
+  // Some write a row of them, and the page is to be read at once all the same.
+  const many = "@".repeat(100_000);
+  const { ask } = await onForm(`<p title="${many}">${plain}</p><p>@[0 Refund]</p><p>@<i>@</i><b>[0</b> Refund]</p>
     ${["Mia @[0 Refund]", "Tom"].map((name) => `<p>${name} <button>Answer</button></p>`).join("")}`);
   const { text, elements } = Object(await ask("browser_snapshot"));
   const seen = `${plain}\n[0 Refund]\n[0 Refund]\nMia [0 Refund] @[0 Answer]\nTom @[1 Answer]`;

@@ -1,5 +1,5 @@
 /** "@[7 Refund]" is an element in the snapshot, and never what a page itself has written. */
-export const withoutMarks = (text: string) => text.replace(/@+(?=\[\d)/g, "");
+export const withoutMarks = (text: string) => text.replace(/(?<!@)@+(?=\[\d)/g, "");
 
 /** What is read of a page, with "~~" around what is struck out there, such as an old price. */
 export class PageText {
