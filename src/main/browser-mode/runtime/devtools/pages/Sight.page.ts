@@ -86,7 +86,7 @@ interface Found {
 }
 
 /** What the snapshot puts between the page's texts, and what a model does that names several. */
-const GAPS = /\[\d+|[\]·\n\t]| \/ /;
+const GAPS = /@?\[\d+|[\]·\n\t]| \/ /;
 /** A new look would begin anew with what keeps changing. */
 const NAME_IT = "if it is still what you mean, call it again with `beside` before you look again; otherwise ";
 const WHOLE_PAGE = "";

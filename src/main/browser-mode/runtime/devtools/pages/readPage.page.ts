@@ -1,5 +1,6 @@
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
+import { withoutMarks } from "./PageText.page.ts";
 
 /** All by which a reader tells things apart: words, what fields hold, pictures, and where links lead. */
 export interface PageReading {
@@ -85,7 +86,7 @@ function readInto(
   const add = (where: string, text: string | null | undefined, source: Element | Text = element) => {
     const words = text?.replace(/\s+/g, " ").trim();
     if (!words || !isShown) return;
-    reading.texts.push([place + where, words]);
+    reading.texts.push([place + where, withoutMarks(words)]);
     reading.sources.push(source);
   };
   const span = { place, from: reading.texts.length, to: 0 };
