@@ -93,9 +93,10 @@ export default defineConfig({
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
           env: {
-            // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
+            // What a page of a test doesn't live long enough for: V8's middle compiler, a process that only draws, and one from
+            // which unsandboxed processes are forked. Starting that costs as much as the one that a store's browser forks.
             // Without a graphics card, stores' browsers would play one to draw with it.
-            SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu",
+            SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
             // Each Node process would read them all as it starts.
             NODE_EXTRA_CA_CERTS: "",
           },
