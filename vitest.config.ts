@@ -97,6 +97,7 @@ export default defineConfig({
             // which unsandboxed processes are forked. Starting that costs as much as the one that a store's browser forks.
             // Without a graphics card, stores' browsers would play one to draw with it.
             SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
+            TESTED_NODE_OPTIONS: `--require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
             // Each Node process would read them all as it starts.
             NODE_EXTRA_CA_CERTS: "",
           },
