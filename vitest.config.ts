@@ -30,7 +30,7 @@ const NEEDING_NODE = [
 /** Begun last, they would keep the whole run waiting. */
 const LONG_FILES = [
   /\/(agentComesBack|besideTheChat|chatEngine|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/,
-  /\/(plugins\/plugins|session\/scenarios)\.test\.tsx?$/,
+  /\/(gateway\/services|plugins\/plugins|session\/scenarios|systemProcesses|VersionTrial)\.test\.tsx?$/,
   // Each loads all its modules itself.
   ...onTheirOwn,
 ];
