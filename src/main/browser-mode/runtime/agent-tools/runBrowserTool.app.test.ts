@@ -1670,12 +1670,24 @@ test("a dialog ends the call with its text, and the later ones, until an address
   const dialogs = await chromium.browser.dialogs.watch(pageId);
   await dialogs.dismiss();
   // Whoever types in another tab isn't asked.
-  const inFront = await chromium.browser.createPage("about:blank");
+  const inFront = await openLoadedPage(chromium.browser, "https://shop.test/front");
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   await expect(ask("browser_navigate", away, { ...DIRECT, pageId })).rejects.toThrow("Leave site?");
   expect(dialogs.open).toBeUndefined();
-  await chromium.browser.closePage(inFront);
-  expect(await evaluate("onbeforeunload = null, location.pathname")).toBe("/next");
+  expect(await chromium.browser.evaluate(pageId, "onbeforeunload = null, location.pathname")).toBe("/next");
+
+  // Unless they have come to that page, and leave it, while the address is slow to answer.
+  const leave = "onstorage = () => (onbeforeunload = (event) => event.preventDefault(), location.reload())";
+  await chromium.browser.evaluate(pageId, `void (${leave})`);
+  const asked = new Promise((resolve) => sites.serve("https://shop.test/slow", resolve));
+  const slow = ask("browser_navigate", { url: "https://shop.test/slow" }, { ...DIRECT, pageId });
+  const refused = expect(slow).rejects.toThrow("Leave site?");
+  await asked;
+  manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  await chromium.browser.evaluate(inFront, "localStorage.setItem('has', 'come')");
+  await refused;
+  expect(dialogs.open?.type).toBe("beforeunload");
+  await chromium.browser.closePage(pageId);
 });
 
 test("a message that the page shows after a text is told before the next address opens, and not as something done", async () => {
