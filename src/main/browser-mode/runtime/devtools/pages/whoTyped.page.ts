@@ -6,23 +6,35 @@ interface Typing {
   isAllAgents: boolean;
   /** Since the agent typed last. */
   isPressed?: boolean;
+  /** The person has pressed a key or the mouse here since the agent did anything. */
+  isInUse: boolean;
 }
 
 const canUndo = () => document.queryCommandEnabled("undo");
 
 /** To be called before the agent types something in this page, and after. */
 export function noteAgentTyping(isAgents: boolean): void {
+  Object.assign(followTyping(), isAgents ? { isAgents, isPressed: false, isInUse: false } : { isAgents });
+}
+
+/** From the agent's first look on. */
+export function followTyping(): Typing {
   const known: Typing | undefined = Reflect.get(document, KEY);
-  const typing = known ?? { isAgents, isAllAgents: !canUndo() };
-  Object.assign(typing, { isAgents, isPressed: false });
-  if (known) return;
+  if (known) return known;
+  const typing: Typing = { isAgents: false, isAllAgents: !canUndo(), isInUse: canUndo() };
   Reflect.set(document, KEY, typing);
   // A tick or a choice is no text, and may be the agent's click.
   const noteOthers = (event: Event) => {
     if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.isAllAgents = false;
   };
   addEventListener("input", noteOthers, { capture: true });
-  addEventListener("pointerdown", () => Object.assign(typing, { isPressed: true }), { capture: true });
+  addEventListener("pointerdown", () => Object.assign(typing, { isPressed: true, isInUse: true }), { capture: true });
+  const noteKey = ({ isTrusted, altKey, ctrlKey, metaKey }: KeyboardEvent) => {
+    // A shortcut may lead to another window.
+    if (isTrusted && !altKey && !ctrlKey && !metaKey) typing.isInUse = true;
+  };
+  addEventListener("keydown", noteKey, { capture: true });
+  return typing;
 }
 
 /** Whoever presses something after the agent has typed either leaves its field by that or wants to go on in it. */
