@@ -1782,7 +1782,7 @@ test("what was typed last is saved by a page that waits for its field to be left
 test("whoever types in a page goes on in their field while the agent fills in others, which are saved as if left", async () => {
   const { ask, evaluate } = await onForm(`<div onfocusout="saved.push(event.target.value)"><input id="mug">
     <input readonly onfocus="this.readOnly = false"><select><option>Draft<option>Live</select><input maxlength="3"><input></div>
-    <script>saved = []</script>`);
+    <div contenteditable>Old</div><script>saved = []</script>`);
   await ask("browser_snapshot");
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const { connection } = chromium.browser;
@@ -1801,6 +1801,13 @@ test("whoever types in a page goes on in their field while the agent fills in ot
   await expect(type(4, "stray")).rejects.toThrow("not editable");
   await press("d");
   expect(await evaluate("[mug.value, saved]")).toEqual(["Red", ["12.50", "Live", "lon"]]);
+  await type(5, "Enamel");
+  await type(1, "9.90");
+  await press("!");
+  expect(await evaluate("[mug.value, document.querySelector('[contenteditable]').innerText]")).toEqual([
+    "Red!",
+    "Enamel",
+  ]);
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

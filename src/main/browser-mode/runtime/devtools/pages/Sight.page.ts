@@ -98,6 +98,8 @@ export class Sight {
   readonly elements: SeenElement[];
   /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
+  /** The focus, to the person's field, once the agent's text is in an editor. */
+  giveBack: (() => void) | undefined;
   /** The rows in which the agent has pressed since: what changes there is its own doing. */
   private readonly used = new Set<Element>();
   private readonly url = location.href;

@@ -9,7 +9,7 @@ import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewr
 import { Sight, sends } from "./Sight.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
-import { fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
+import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { followTyping, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
@@ -96,6 +96,7 @@ export default {
     if (takesFile(element)) return { takesFile: true };
     // Enter goes to the field that has the focus.
     const isBeside = !isPress && isFilledBeside(element);
+    sight.giveBack = isPress ? undefined : borrowFocus(element);
     if (!isBeside) noteAgentTyping(true);
     try {
       const { field, ...prepared } = isBeside ? fillBeside(element, index, text) : prepareField(element, index, text);
@@ -108,6 +109,7 @@ export default {
   },
 
   async readPreparedField(expected) {
+    Sight.latest?.giveBack?.();
     const field = Sight.latest?.filled.at(-1);
     const content = await readField(field, expected);
     // What comes next sends this, and no longer what was sent before.

@@ -36,9 +36,31 @@ export function prepareField(element: Element, index: number, text: string): Pre
 
 /** Whether the person is in another field, and this one can do without the focus. */
 export function isFilledBeside(element: Element): element is FormField {
+  return isPersonBeside(element) && isFormField(element) && !element.matches(OFFERS);
+}
+
+function isPersonBeside(element: Element): boolean {
   const { activeElement } = document;
-  const isInOther = followTyping().isInUse && takesText(activeElement) && activeElement !== element;
-  return isInOther && isFormField(element) && !element.matches(OFFERS);
+  return followTyping().isInUse && takesText(activeElement) && !hasFocus(element, activeElement);
+}
+
+/**
+ * For an editor, which takes only what is typed, and may notice its focus only in a later task. Gives what hands the focus
+ * back to the person's field.
+ */
+export function borrowFocus(editor: Element): (() => void) | undefined {
+  const { activeElement } = document;
+  if (isFormField(editor) || !isPersonBeside(editor) || !(activeElement instanceof HTMLElement)) return undefined;
+  const selection = getSelection();
+  const range = activeElement.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  return () => {
+    if (!hasFocus(editor, document.activeElement)) return;
+    activeElement.focus({ preventScroll: true });
+    followTyping().isInUse = true;
+    if (!range) return;
+    selection?.removeAllRanges();
+    selection?.addRange(range);
+  };
 }
 
 /**
