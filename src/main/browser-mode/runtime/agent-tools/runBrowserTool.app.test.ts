@@ -1808,6 +1808,10 @@ test("whoever types in a page goes on in their field while the agent fills in ot
     "Red!",
     "Enamel",
   ]);
+  // Once they have gone to the chat, a list of suggestions may stay open.
+  await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
+  await type(1, "8.50");
+  expect(await evaluate("document.activeElement.value")).toBe("8.50");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

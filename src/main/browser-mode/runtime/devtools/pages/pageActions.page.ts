@@ -66,7 +66,7 @@ export default {
   endGuard() {
     endGuard();
     // What came meanwhile was the agent's.
-    followTyping().isInUse = false;
+    followTyping().usedAt = undefined;
   },
 
   missesNextPress: async () => ({

@@ -2,7 +2,7 @@ import delay from "./delay.page.ts";
 import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { followTyping } from "./whoTyped.page.ts";
+import { followTyping, isInUse } from "./whoTyped.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
@@ -41,7 +41,7 @@ export function isFilledBeside(element: Element): element is FormField {
 
 function isPersonBeside(element: Element): boolean {
   const { activeElement } = document;
-  return followTyping().isInUse && takesText(activeElement) && !hasFocus(element, activeElement);
+  return isInUse() && takesText(activeElement) && !hasFocus(element, activeElement);
 }
 
 /**
@@ -51,12 +51,13 @@ function isPersonBeside(element: Element): boolean {
 export function borrowFocus(editor: Element): (() => void) | undefined {
   const { activeElement } = document;
   if (isFormField(editor) || !isPersonBeside(editor) || !(activeElement instanceof HTMLElement)) return undefined;
+  const { usedAt } = followTyping();
   const selection = getSelection();
   const range = activeElement.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   return () => {
     if (!hasFocus(editor, document.activeElement)) return;
     activeElement.focus({ preventScroll: true });
-    followTyping().isInUse = true;
+    followTyping().usedAt = usedAt;
     if (!range) return;
     selection?.removeAllRanges();
     selection?.addRange(range);
