@@ -1781,7 +1781,7 @@ test("what was typed last is saved by a page that waits for its field to be left
 
 test("whoever types in a page goes on in their field while the agent fills in others, which are saved as if left", async () => {
   const { ask, evaluate } = await onForm(`<div onfocusout="saved.push(event.target.value)"><input id="mug">
-    <input readonly onfocus="this.readOnly = false"><select><option>Draft<option>Live</select><input maxlength="3"><input></div>
+    <input readonly onfocus="setTimeout(() => { this.readOnly = false })"><select><option>Draft<option>Live</select><input maxlength="3"><input></div>
     <div contenteditable>Old</div><script>saved = []</script>`);
   await ask("browser_snapshot");
   const [{ pageId }] = Object(await ask("browser_tabs"));

@@ -99,7 +99,9 @@ export default {
     sight.giveBack = isPress ? undefined : borrowFocus(element);
     if (!isBeside) noteAgentTyping(true);
     try {
-      const { field, ...prepared } = isBeside ? fillBeside(element, index, text) : prepareField(element, index, text);
+      const { field, ...prepared } = isBeside
+        ? await fillBeside(element, index, text)
+        : prepareField(element, index, text);
       sight.filled.push(field);
       return prepared;
     } catch (refused) {

@@ -68,10 +68,12 @@ export function borrowFocus(editor: Element): (() => void) | undefined {
  * As the browser itself fills in the rest of an address: the focus stays where it is. Otherwise the person's next letters
  * would come here, and pages that save a field as it is left would save half a text.
  */
-export function fillBeside(field: FormField, index: number, text: string): PreparedField & { field: Element } {
+export async function fillBeside(field: FormField, index: number, text: string) {
   const tell = (type: string, bubbles = true) => field.dispatchEvent(new FocusEvent(type, { bubbles }));
   tell("focus", false);
   tell("focusin");
+  // Some, such as date fields, make what reads their text only once they have the focus.
+  await delay(0);
   if (!isOpen(field)) throw refusal(`elementIndex ${index} is not editable`);
   const before = shownTextOf(field);
   let expected = text;
