@@ -1805,6 +1805,41 @@ test("what was typed last is saved by a page that waits for its field to be left
   expect(await evaluate("saved")).toBe("12.00");
 });
 
+test("whoever types in a page goes on in their field while the agent fills in others, which are saved as if left", async () => {
+  const { ask, evaluate } = await onForm(`<div onfocusout="saved.push(event.target.value)"><input id="mug">
+    <input readonly onfocus="setTimeout(() => { this.readOnly = false })"><select><option>Draft<option>Live</select><input maxlength="3"><input></div>
+    <div contenteditable>Old</div><script>saved = []</script>`);
+  await ask("browser_snapshot");
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const { connection } = chromium.browser;
+  const press = (text: string) =>
+    withPageSession(connection, pageId, (sessionId) =>
+      connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
+    );
+  await evaluate("mug.focus(), document.querySelector('input:last-child').hidden = true");
+  await press("R");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
+  const price = type(1, "12.50");
+  await pause(100);
+  await press("e");
+  expect([await price, await type(2, "Live")]).toEqual([{ value: "12.50" }, { value: "Live" }]);
+  await expect(type(3, "long")).rejects.toThrow('it now holds "lon"');
+  await expect(type(4, "stray")).rejects.toThrow("not editable");
+  await press("d");
+  expect(await evaluate("[mug.value, saved]")).toEqual(["Red", ["12.50", "Live", "lon"]]);
+  await type(5, "Enamel");
+  await type(1, "9.90");
+  await press("!");
+  expect(await evaluate("[mug.value, document.querySelector('[contenteditable]').innerText]")).toEqual([
+    "Red!",
+    "Enamel",
+  ]);
+  // Once they have gone to the chat, a list of suggestions may stay open.
+  await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
+  await type(1, "8.50");
+  expect(await evaluate("document.activeElement.value")).toBe("8.50");
+});
+
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {
   const { ask, port, connect, manager, pushAgentMode } = await onForm();
   await ask("browser_show_overlay");
