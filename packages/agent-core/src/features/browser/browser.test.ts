@@ -292,12 +292,18 @@ test("the card of a click tells what changes all the time there, and no button's
   expect(asked).toContain("Click “Refund' (sends nothing) '”");
 });
 
-test("the card of a field tells what will be written there above what stands beside it, such as a whole list", async () => {
-  const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text: "To be shipped" }]);
-  const { window, targets } = await agentWithBrowser({ model });
-  targets.push({ name: "Filter", beside: "Order 1 Order 2" });
-  expect(JSON.stringify((await window.run("go")).event)).toMatch(/To be shipped.*Order 1 Order 2/);
-});
+test.each([
+  ["To be shipped", "Order 1 Order 2 Order 3", /To be shipped.*Order 1/],
+  [`Dear Bo, ${"your mug comes again. ".repeat(9)}`, "Bo My mug is broken", /My mug is broken.*Dear Bo/],
+])(
+  "the card of a field shows first what is shorter, the new text or what stands beside it: %s",
+  async (text, beside, order) => {
+    const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text }]);
+    const { window, targets } = await agentWithBrowser({ model });
+    targets.push({ name: "Field", beside });
+    expect(JSON.stringify((await window.run("go")).event)).toMatch(order);
+  },
+);
 
 test("the card of what a restored task keeps tells where the task came from", async () => {
   const model = modelStepping(["memory_save", { content: "we never ship on Sundays", type: "fact" }]);

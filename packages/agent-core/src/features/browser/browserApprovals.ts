@@ -139,16 +139,19 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen
   const goesOn = seen?.changing && say("browser.goesOn", { text: quotable(seen.changing) });
   const isInTask = taskOf(run) !== undefined;
   const note = seen?.isFrame ? say("browser.inFrame") : goesOn;
+  const row = beside ? [named("row", say("browser.besideIt"), beside)] : [];
+  // The longer one would hide the other: a letter the name of its reader, or a whole list what is typed into its filter.
+  const isRowFirst = String(text ?? "").length > (beside ?? "").length;
   return {
     ...operationOn(name ? touch : point, browserNameOf(browser, page, run), [
       [WEBSITE, say("labels.website"), websiteOf(page)],
       // Above what may be long.
       named("grant", say("browser.youAllow"), say(isInTask ? "browser.websiteGrantInTask" : "browser.websiteGrant")),
+      ...(isRowFirst ? row : []),
       ...(typeof text === "string" ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),
-      // Beside a filter, this may be its whole list.
-      ...(beside ? [named("row", say("browser.besideIt"), beside)] : []),
+      ...(isRowFirst ? [] : row),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
     ...(isInTask && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),

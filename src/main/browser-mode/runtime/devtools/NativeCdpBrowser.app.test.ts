@@ -157,7 +157,9 @@ describe("working a page", () => {
       <div style="width: 4000px"><a href="#">Order 7</a><button style="float: right">Ship</button></div></div>`);
     const namesNow = async () => (await browser.snapshot(pageId)).elements.map(({ name }) => name);
     expect(await namesNow()).toEqual(names);
-    expect((await browser.snapshot(pageId)).text).toContain(names.map((name, index) => `[${index} ${name}]`).join(" "));
+    expect((await browser.snapshot(pageId)).text).toContain(
+      names.map((name, index) => `@[${index} ${name}]`).join(" "),
+    );
     await browser.scroll(pageId, 0, 0, names.length - 1);
     expect(await namesNow()).toEqual(names);
   });

@@ -1,5 +1,8 @@
 import { parentOf } from "#shared/shownTree.page.ts";
 
+/** "@[7 Refund]" is an element in the snapshot, and never what a page itself has written. */
+export const withoutMarks = (text: string) => text.replace(/(?<!@)@+(?=\[\d)/g, "");
+
 /** What is read of a page, with "~~" around what is struck out there, such as an old price. */
 export class PageText {
   private readonly pieces: string[] = [];
@@ -21,7 +24,7 @@ export class PageText {
   end(): string {
     this.add("", "");
     // A tab in front tells that the first column is empty there.
-    return this.pieces.join("").replace(/^\n+|\s+$/g, "");
+    return withoutMarks(this.pieces.join("")).replace(/^\n+|\s+$/g, "");
   }
 
   /** A wrapped text has one for each line, and one that isn't drawn has none. */

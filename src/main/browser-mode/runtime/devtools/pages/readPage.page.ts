@@ -1,6 +1,7 @@
 import { childrenOf } from "#shared/shownTree.page.ts";
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
+import { withoutMarks } from "./PageText.page.ts";
 
 /** All by which a reader tells things apart: words, what fields hold, pictures, and where links lead. */
 export interface PageReading {
@@ -87,7 +88,7 @@ function readInto(
   const add = (kind: string, text: string | null | undefined, source: Element | Text = element, where = place) => {
     const words = text?.replace(/\s+/g, " ").trim();
     if (!words || !isShown) return;
-    reading.texts.push([where + kind, words]);
+    reading.texts.push([where + kind, withoutMarks(words)]);
     reading.sources.push(source);
   };
   const span = { place, from: reading.texts.length, to: 0 };

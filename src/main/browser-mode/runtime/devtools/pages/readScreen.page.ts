@@ -10,6 +10,9 @@ import { isOneRow, ROWS } from "./tableRows.page.ts";
 /** Of one text. The page's text has it whole. */
 const MAX_TEXT_LENGTH = 500;
 
+/** Begins an element until all is read. The page's texts have only plain blanks. */
+const MARK = "\f";
+
 /** Where something stands: on which line, and in which column of a table's row. */
 interface Spot {
   box: DOMRect;
@@ -28,7 +31,7 @@ interface Part {
 }
 
 /**
- * What a person reads on the screen, line by line, with each of the controls in its place as "[index text]". One screen
+ * What a person reads on the screen, line by line, with each of the controls in its place as "@[index text]". One screen
  * above counts, too: the heading of what is on screen may have been scrolled out.
  */
 export function readScreen(controls: Element[], reading: PageReading): string {
@@ -70,7 +73,7 @@ export function readScreen(controls: Element[], reading: PageReading): string {
   const read = (element: Element, isStruckAround = false) => {
     const isStruck = isStruckIn(getComputedStyle(element), isStruckAround);
     const index = indexes.get(element);
-    if (index !== undefined) write(`[${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
+    if (index !== undefined) write(`${MARK}${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
     const beside = rests.get(element) ?? [];
     const parts = [element, ...beside].flatMap((part) => partsOf(part, spans)).map((it) => ({ it, box: boxOf(it) }));
     if (beside.length > 0) parts.sort((one, other) => one.box.left - other.box.left);
@@ -81,7 +84,7 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     if (index !== undefined) page.add("", "]");
   };
   read(document.body);
-  return page.end();
+  return page.end().replaceAll(MARK, "@[");
 }
 
 function partsOf(element: Element, spans: PageReading["spans"]): Part["it"][] {
