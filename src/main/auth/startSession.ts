@@ -1,3 +1,4 @@
+import { isDamage } from "@korvane/db";
 import { isEqual } from "es-toolkit";
 import type { InboxNotificationContext } from "#shared/auth/sessionRecords.ts";
 import type { IpcRegistry } from "../app/IpcRegistry.ts";
@@ -26,6 +27,8 @@ export async function startSession(parts: SessionParts): Promise<AuthRuntime> {
   try {
     await auth.coordinator.restore();
   } catch (error) {
+    // No sign-in could be stored there either, and the start's own failure tells what to do.
+    if (isDamage(error)) throw error;
     parts.diagnostics.log.error("[bootstrap:auth] session restore failed (continuing):", error);
   }
   routeTraffic(auth.coordinator.getNotificationContext());

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { closeDatabase, openDatabaseReadOnly } from "@korvane/db";
 import { createTestShell } from "@korvane/shell/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { AgentDriver, agentInThisProcess, chatRequest, createTestAgent, TEST_CONTEXT } from "../testing/index.ts";
@@ -48,6 +49,19 @@ test("a store that can't be opened keeps the served context, and an id can't lea
   expect(story(agent).slice(before).join(" ")).toBe(
     "failed context.switch.preparing_failed failed ? context.unload.completed unloaded context.switch.failed failed",
   );
+});
+
+test("a store with a damaged page is named", async () => {
+  const { agent, home } = await signedInAgent();
+  await agent.ask("unloadContext");
+  const folder = companyFolderIn(home, TEST_CONTEXT.companyId);
+  const path = join(folder, "store.sqlite");
+  const database = openDatabaseReadOnly(path);
+  const page = Number(database.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'session'").pluck().get());
+  closeDatabase(database);
+  writeFileSync(path, readFileSync(path).fill(0xab, (page - 1) * 4096, page * 4096));
+  const { error } = Object(await agent.ask("switchContext", TEST_CONTEXT));
+  expect(error.message).toBe(`${folder}: database disk image is malformed`);
 });
 
 test("a window's new port replaces its old one, and a port for another context is closed", async () => {

@@ -1,3 +1,4 @@
+import { isDamage } from "@korvane/db";
 import {
   type AgentContextState,
   type AppContext,
@@ -126,7 +127,8 @@ export class ContextSupervisor {
     } catch (error) {
       this.abandon();
       store.abandon();
-      throw error;
+      // The user gets to read this, and SQLite doesn't say which file it means.
+      throw isDamage(error) ? new Error(`${store.folder.path}: ${error.message}`, { cause: error }) : error;
     }
     this.#announce("context.switch.ready", operationId);
   }

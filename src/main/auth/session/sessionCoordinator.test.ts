@@ -1,6 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { AgentSilentError } from "#shared/agent/agentErrors.ts";
+import { openMainDatabase } from "../../storage/mainDatabase.ts";
 import {
   AGENT_ERROR,
   AGENT_FAILED,
@@ -11,6 +13,7 @@ import {
   type TestSession,
   WANG,
 } from "../session.fixture.ts";
+import { startSession } from "../startSession.ts";
 
 const FORCED = { forceRefresh: true };
 const refreshCalls = ({ services }: TestSession) => services.calls({ path: "*/auth/refresh" });
@@ -329,5 +332,18 @@ describe("the next run", () => {
     await lose(session);
     expect((await session.restart()).coordinator.getSnapshot().status).toBe("anonymous");
     expect([session.contextRow.read(), existsSync(session.paths.authSessionPath)]).toEqual([null, false]);
+  });
+
+  test("doesn't begin on a damaged database, in which nobody could be signed in", async () => {
+    const session = await startTestSession();
+    const path = join(session.paths.userDataDir, "damaged.db");
+    const sound = openMainDatabase(path);
+    const page = Number(
+      sound.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'app_context_state'").pluck().get(),
+    );
+    sound.close();
+    writeFileSync(path, readFileSync(path).fill(0xab, (page - 1) * 4096, page * 4096));
+    session.ipcRegistry.dispose();
+    await expect(startSession({ ...session, database: openMainDatabase(path) })).rejects.toThrow("malformed");
   });
 });
