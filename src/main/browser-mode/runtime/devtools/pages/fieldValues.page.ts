@@ -23,6 +23,11 @@ export const ROLES_WITHOUT_TEXT: Record<string, string> = {
   submit: "button",
 };
 
+/** Nobody but the page is told what these hold. While a password is shown, its field is a plain one. */
+export const SECRET = '[type=password], [autocomplete~="current-password" i], [autocomplete*="cc-" i]';
+const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "file"];
+export const VALUE_FIELD = `:is(select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})):not(${SECRET})`;
+
 type ValueField = HTMLInputElement | HTMLSelectElement;
 
 export function takesWholeValue(element: Element): element is ValueField {
