@@ -24,7 +24,8 @@ export const ROLES_WITHOUT_TEXT: Record<string, string> = {
 };
 
 /** Nobody but the page is told what these hold. While a password is shown, its field is a plain one. */
-export const SECRET = '[type=password], [autocomplete~="current-password" i], [autocomplete*="cc-" i]';
+const SECRETS = ["current-password", "cc-number", "cc-csc"];
+export const SECRET = ["[type=password]", ...SECRETS.map((use) => `[autocomplete~="${use}" i]`)].join();
 const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "file"];
 export const VALUE_FIELD = `:is(select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})):not(${SECRET})`;
 

@@ -59,9 +59,10 @@ export function textOf(root: Element, isName = false): string {
   }
 
   function readField(field: Element, cell: Cell | undefined, isStruck: boolean) {
-    const content = shownTextOf(field).trim();
     // Component libraries keep a choice's code in an unseen field beside its name.
-    if (!content || !field.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return;
+    if (!field.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return;
+    // Among plain boxes, the next figure would take the place of an empty one that is left out.
+    const content = shownTextOf(field).trim() || "___";
     gap ||= " ";
     write(cell ? content.replace(/\s*\n\s*/g, " / ") : content, cell, isStruck);
     gap = " ";
