@@ -30,7 +30,7 @@ const NEEDING_NODE = [
 /** Begun last, they would keep the whole run waiting. */
 const LONG_FILES = [
   /\/(agentComesBack|besideTheChat|chatEngine|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/,
-  /\/(plugins\/plugins|session\/scenarios)\.test\.tsx?$/,
+  /\/(gateway\/services|plugins\/plugins|session\/scenarios|systemProcesses|VersionTrial)\.test\.tsx?$/,
   // Each loads all its modules itself.
   ...onTheirOwn,
 ];
@@ -93,9 +93,11 @@ export default defineConfig({
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
           env: {
-            // What a page of a test doesn't live long enough for: V8's middle compiler, and a process that only draws.
+            // What a page of a test doesn't live long enough for: V8's middle compiler, a process that only draws, and one from
+            // which unsandboxed processes are forked. Starting that costs as much as the one that a store's browser forks.
             // Without a graphics card, stores' browsers would play one to draw with it.
-            SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu",
+            SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
+            TESTED_NODE_OPTIONS: `--require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
             // Each Node process would read them all as it starts.
             NODE_EXTRA_CA_CERTS: "",
           },

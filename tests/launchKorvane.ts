@@ -114,7 +114,8 @@ const withTheTest: AtEnd = (end) =>
 async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
   const { home, paths, services } = machine;
   const { mainScript = MAIN_SCRIPT, ...options } = launch;
-  const app = await launchApp(mainScript, { ...options, home, env: { ...services.env, ...launch.env } });
+  const env = { ...services.env, NODE_OPTIONS: process.env.TESTED_NODE_OPTIONS ?? "", ...launch.env };
+  const app = await launchApp(mainScript, { ...options, home, env });
   machine.atEnd(async (hasFailed) => {
     const unanswered = app.unanswered();
     await app.stop();

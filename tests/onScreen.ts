@@ -8,7 +8,23 @@ export function screenText(page: TestPage): Promise<string> {
 }
 
 export async function untilShown(page: TestPage, text: string): Promise<void> {
-  await expect.poll(() => screenText(page)).toContain(text);
+  await expect.poll(async () => (await textOnceIn(page, "body", text).catch(() => "")) ?? "").toContain(text);
+}
+
+/**
+ * What can be read in the first such element, as soon as `text` is there, or after a second without it; null while there
+ * is no such element, or it isn't shown. Asked from here again and again, each look would go through four processes.
+ */
+export async function textOnceIn(page: TestPage, selector: string, text: string): Promise<string | null> {
+  const look = async (where: string, wanted: string) => {
+    for (const deadline = performance.now() + 1000; ; ) {
+      const element = document.querySelector<HTMLElement>(where);
+      const shown = element?.checkVisibility() ? element.innerText : null;
+      if (shown?.includes(wanted) || performance.now() > deadline) return shown;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  };
+  return page.evaluate(look, selector, text);
 }
 
 export async function untilGone(page: TestPage, text: string): Promise<void> {

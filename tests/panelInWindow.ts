@@ -2,7 +2,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect } from "vitest";
 import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { type Korvane, type KorvaneOptions, launchKorvane } from "./launchKorvane.ts";
-import { clickOn } from "./onScreen.ts";
+import { clickOn, textOnceIn } from "./onScreen.ts";
 
 export const THREAD = `${ASSISTANT} [data-slot=thread]`;
 export const CARD = `${ASSISTANT} [data-slot=decision-card]`;
@@ -28,7 +28,7 @@ export function textOf(page: TestPage, selector: string): Promise<string | null>
 }
 
 export async function untilReads(page: TestPage, selector: string, text: string): Promise<void> {
-  await expect.poll(async () => (await textOf(page, selector)) ?? "").toContain(text);
+  await expect.poll(async () => (await textOnceIn(page, selector, text)) ?? "").toContain(text);
 }
 
 /** In the menu of a session's row. */

@@ -1,3 +1,5 @@
+import { closestShown, parentOf } from "./shownTree.page.ts";
+
 const ROWS = "tr, [role=row]";
 export const CELLS = "td, th, [role=cell], [role=gridcell], [role=columnheader], [role=rowheader]";
 const TABLES = "table, [role=table], [role=grid], [role=treegrid]";
@@ -5,19 +7,18 @@ const TABLES = "table, [role=table], [role=grid], [role=treegrid]";
 const MOST_SPANNED = 1000;
 
 /**
- * The cells of each row below an element, at their columns. Where a merged cell covers a column there is none: what stands
- * behind it would otherwise move under another heading, a refund under the price. What was copied, without `isShown`, is
- * read as the editor does into which it goes: by a table's own tags.
+ * The cells of each row among those elements that a page shows, at their columns. Where a merged cell covers a column
+ * there is none: what stands behind it would otherwise move under another heading, a refund under the price. What was
+ * copied, below one element, is read as the editor does into which it goes: by a table's own tags.
  */
-export function cellsByRow(
-  root: Element,
-  isShown?: (element: Element) => boolean,
-): Map<Element, (Element | undefined)[]> {
-  const found = new Map(Array.from(root.querySelectorAll(ROWS), (row): [Element, Element[]] => [row, []]));
-  for (const cell of root.querySelectorAll(CELLS)) {
-    const above = cell.parentElement?.closest(`${ROWS}, ${CELLS}`);
+export function cellsByRow(parts: Element | Iterable<Element>): Map<Element, (Element | undefined)[]> {
+  const isShown = !(parts instanceof Element);
+  const found = new Map<Element, Element[]>();
+  for (const part of isShown ? parts : parts.querySelectorAll(`${ROWS}, ${CELLS}`)) {
+    if (part.matches(ROWS)) found.set(part, []);
+    const above = part.matches(CELLS) && closestShown(parentOf(part), `${ROWS}, ${CELLS}`);
     // A cell within a cell belongs to no row.
-    if (above && isShown?.(cell) !== false) found.get(above)?.push(cell);
+    if (above) found.get(above)?.push(part);
   }
   const toldColumn = toldColumns(isShown ? [...found.values()].flat() : []);
   const spanOf = (cell: Element, way: "col" | "row") => {
@@ -29,8 +30,7 @@ export function cellsByRow(
   /** For each body of a table: how many more rows each column is covered for. */
   const covered = new Map<Element | null, number[]>();
   for (const [row, cells] of found) {
-    if (cells.length === 0 && isShown?.(row) === false) continue;
-    const before = covered.get(row.parentElement) ?? [];
+    const before = covered.get(parentOf(row)) ?? [];
     const after = before.map((count) => count - 1);
     const placed: (Element | undefined)[] = [];
     let column = 0;
@@ -43,7 +43,7 @@ export function cellsByRow(
       const covers = (spanOf(cell, "row") || Number.POSITIVE_INFINITY) - 1;
       for (const end = column + spanOf(cell, "col"); column < end; column++) after[column] = covers;
     }
-    covered.set(row.parentElement, after);
+    covered.set(parentOf(row), after);
     rows.set(row, Array.from(placed));
   }
   return rows;
@@ -54,8 +54,9 @@ function toldColumns(cells: Element[]): (cell: Element) => number | undefined {
   const indexOf = (cell: Element) => Number.parseInt(cell.getAttribute("aria-colindex") ?? "", 10);
   const drawn = new Map<Element | null, Set<number>>();
   for (const cell of cells) {
-    const table = cell.closest(TABLES);
-    if (cell.hasAttribute("aria-colindex")) drawn.set(table, (drawn.get(table) ?? new Set()).add(indexOf(cell)));
+    if (!cell.hasAttribute("aria-colindex")) continue;
+    const table = closestShown(cell, TABLES);
+    drawn.set(table, (drawn.get(table) ?? new Set()).add(indexOf(cell)));
   }
   const columns = new Map(
     Array.from(drawn, ([table, indexes]) => {
@@ -63,5 +64,5 @@ function toldColumns(cells: Element[]): (cell: Element) => number | undefined {
       return [table, new Map(inOrder.map((index, column) => [index, column]))];
     }),
   );
-  return (cell) => columns.get(cell.closest(TABLES))?.get(indexOf(cell));
+  return (cell) => (columns.size > 0 ? columns.get(closestShown(cell, TABLES))?.get(indexOf(cell)) : undefined);
 }

@@ -1,11 +1,11 @@
 import { lazy, Suspense } from "react";
 import { useTranslation } from "../i18n/useTranslation.ts";
-import { StoresCloseNote } from "../shell/companies/StoresCloseNote.tsx";
 import { ErrorBoundary } from "../shell/errors/ErrorBoundary.tsx";
 import { Loading } from "../ui-kit/feedback/Loading.tsx";
 import type { Status } from "../ui-kit/feedback/status.ts";
 import { Dialog, type DialogProps } from "../ui-kit/overlays/Dialog.tsx";
 import { RecoveryHelp } from "./RecoveryHelp.tsx";
+import { RestartNotes } from "./RestartNotes.tsx";
 import { dialogActions, quitApplication } from "./updateActions.ts";
 import { getUpdateErrorMessage } from "./updateTexts.ts";
 import type { MandatoryUpdatePhase } from "./updateView.ts";
@@ -64,7 +64,7 @@ function Content({ phase }: { phase: Shown }) {
       return (
         <>
           <p>{t("mandatoryUpdateAvailableDescription", { version: phase.version })}</p>
-          <StoresCloseNote />
+          <RestartNotes />
           {phase.releaseNotes && (
             <div className="mt-4 rounded-md border border-border p-3">
               <h3 className="font-semibold text-foreground">{t("whatsNew")}</h3>

@@ -3,10 +3,10 @@ import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { type ReactNode, useId } from "react";
 import type { UpdateDownloadProgress } from "#shared/update/updateRecords.ts";
 import { useTranslation } from "../i18n/useTranslation.ts";
-import { StoresCloseNote } from "../shell/companies/StoresCloseNote.tsx";
 import { Button } from "../ui-kit/controls/Button.tsx";
 import { StatusIcon } from "../ui-kit/feedback/StatusIcon.tsx";
 import { RecoveryHelp } from "./RecoveryHelp.tsx";
+import { RestartNotes } from "./RestartNotes.tsx";
 import { bannerActions, quitApplication } from "./updateActions.ts";
 import { getUpdateErrorMessage } from "./updateTexts.ts";
 import type { UpdateBannerState, UpdateTrouble } from "./updateView.ts";
@@ -41,7 +41,7 @@ export function UpdateBanner({ state }: { state: UpdateBannerState }) {
       );
     case "downloaded":
       return (
-        <Card icon={<StatusIcon status="success" />} title={t("updateReady")} text={version} help={<StoresCloseNote />}>
+        <Card icon={<StatusIcon status="success" />} title={t("updateReady")} text={version} help={<RestartNotes />}>
           <LaterButton />
           <Button size="sm" onClick={bannerActions.install}>
             {t("restartNow")}

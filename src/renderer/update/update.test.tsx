@@ -1,7 +1,9 @@
-import { render, screen } from "@testing-library/react";
+import { QueryClientProvider } from "@tanstack/react-query";
+import { render, screen, waitFor } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { UpdateSnapshot } from "#shared/update/updateRecords.ts";
+import { queryClient, rereadQueries } from "../shell/operations/queryClient.ts";
 import { scriptPage } from "../shell/scriptedPage.fixture.tsx";
 import { UpdateUiRoot } from "./UpdateUiRoot.tsx";
 import { NO_UPDATE } from "./updateView.ts";
@@ -17,7 +19,11 @@ beforeEach(() => {
   page = scriptPage();
   vi.spyOn(console, "error").mockImplementation(() => {});
   user = userEvent.setup();
-  render(<UpdateUiRoot />);
+  render(
+    <QueryClientProvider client={queryClient}>
+      <UpdateUiRoot />
+    </QueryClientProvider>,
+  );
 });
 
 const say = (name: string, payload: object) => page.emit(name, payload);
@@ -57,6 +63,15 @@ test("the card says that a restart closes store browsers, for as long as one is 
     await say("onEvent", { type: "runtime:running" });
     expect(Boolean(note())).toBe(runtimes.length > 0);
   }
+});
+
+test("the card says that a restart stops the agent, unless that only waits for an answer", async () => {
+  page.bridge("getSessionList").mockResolvedValue({ items: [{ status: "waiting" }, { status: "in_progress" }] });
+  await say("onUpdateDownloaded", { ...OFFER, mandatory: false, releaseNotes: "" });
+  const note = await screen.findByText(/^The Agent is working/);
+  page.bridge("getSessionList").mockResolvedValue({ items: [{ status: "waiting" }] });
+  await rereadQueries(["agent-working"]);
+  await waitFor(() => expect(note).not.toBeInTheDocument());
 });
 
 test("update information that nobody could read is asked for again, until there is something to download", async () => {

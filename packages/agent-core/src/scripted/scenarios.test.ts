@@ -173,8 +173,10 @@ test("a plan is revised, edited, approved once, superseded and dismissed", async
 
   await window.run("plan", { sessionId });
   await window.run("plan", { sessionId });
+  const newest = await review();
   await decide(await decision({ action: "dismiss" }));
-  expect(await review()).toBeNull();
+  // By this, the tab of an earlier plan knows after a restart that the document isn't its own.
+  expect(await review()).toMatchObject({ sourceMessageId: newest?.sourceMessageId, state: "dismissed" });
   const states = customEvents(window).flatMap(({ value }) =>
     "planReview" in value ? (value.planReview?.state ?? "none") : [],
   );

@@ -37,9 +37,9 @@ export function decidePlan(
   requireIdle(services, session);
   const proposingTurn = store.turns.latestOf(sessionId);
   const plan = action === "dismiss" ? "" : readPlan(store.folder.planOf(sessionId));
-  const planReview: PlanReview | null =
+  const planReview: PlanReview =
     action === "dismiss"
-      ? null
+      ? closedReview(review, "dismissed", "dismissed")
       : closedReview(review, action === "approve" ? "approved" : "revising", "consumed", plan);
 
   const turn = store.atomically(() => {
@@ -63,7 +63,9 @@ export function decidePlan(
   });
   answer();
   streams.noteRun(sessionId, port);
-  announce(services, session, { type: "CUSTOM", name: "plan-review-updated", value: { planReview } }, proposingTurn);
+  // It is kept all the same: it tells whose plan the session's document holds.
+  const value = { planReview: action === "dismiss" ? null : planReview };
+  announce(services, session, { type: "CUSTOM", name: "plan-review-updated", value }, proposingTurn);
   return turn;
 }
 

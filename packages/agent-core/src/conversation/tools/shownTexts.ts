@@ -58,12 +58,15 @@ function rowOf(call: PastCall, { run: { say }, workspace }: ToolScope): Approval
   try {
     const name = isInside(workspace, path) ? relative(workspace, path) : path;
     const bytes = readFileSync(path);
+    const text = textToRun(bytes);
+    // The write was allowed on a card of its own, with this very text.
+    if (call.toolName === "write" && call.isAllowed && text === Object(call.input).content) return undefined;
     // A long text may change behind what is shown of it.
     const version = createHash("sha256").update(bytes).digest("hex");
     return {
       itemKey: `${itemKey}:${version}`,
       itemName: `${say("labels.file")}: ${name}`,
-      itemValue: shownText(textToRun(bytes), say),
+      itemValue: shownText(text, say),
     };
   } catch {
     // It is gone.

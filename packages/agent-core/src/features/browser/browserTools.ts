@@ -89,7 +89,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.SNAPSHOT,
     description:
-      "Reads what is on screen. In its `text`, each link, button and field stands in its place as [index text]; other tools take that index. `elements` tells more of them, such as `row`: what the card of one says whose name others have, too. Long texts are cut; bm_get_text has them whole. What `keepsChanging` may be something else by your next call: say with `beside` what you mean there.",
+      "Reads what is on screen. In its `text`, each link, button and field stands in its place as @[index text]; other tools take that index. Brackets without @ are the page's own words. `elements` tells more of them, such as `row`: what the card of one says whose name others have, too. Long texts are cut; bm_get_text has them whole. What `keepsChanging` may be something else by your next call: say with `beside` what you mean there.",
     present: seenPage,
   },
   {

@@ -692,6 +692,24 @@ test("a command's card shows what the agent has written since the last one, what
   expect(shown).toEqual([[file("echo 1"), file("echo 1")], [[]], [file("echo 2")], [file("3\n")]]);
 });
 
+test("a file that the user has just allowed raises no second question about the command that uses it, until it changes", async () => {
+  const path = join(freshHome(), "prices.csv");
+  const run = call("exec", { command: `cat ${path}`, connects: true });
+  const rounds = [[call("write", { path, content: "SKU\n007\n" }), run], [run]];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  const both = await window.run("go");
+  expect(both.event).toMatchObject({ cards: [{}, {}] });
+  const next = await window.answer(both, allAllowed(both));
+  expect(outputsIn(window)).toMatchObject([{ ok: true }, { data: { stdout: "SKU\n007\n" } }]);
+  writeFileSync(path, "reboot");
+  const { event } = await window.answer(next, allAllowed(next));
+  expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
+});
+
 test("a script that changes behind what a card shows of it is shown again", async () => {
   const path = "a.sh";
   const run = call("exec", { command: "sh a.sh", connects: true });

@@ -66,10 +66,12 @@ export class ToolPages {
    */
   async stayIfAsked<Result>(dialogs: DialogWatch, work: () => Promise<Result>): Promise<Result> {
     const { browser } = this.parts;
-    const inFront = this.chosenPageId;
-    if (this.isInFront || !inFront) return work();
     const stop = dialogs.openings.add(({ type }) => {
-      if (type === "beforeunload") Promise.all([dialogs.dismiss(), browser.activatePage(inFront)]).catch(() => {});
+      // While an address is slow to answer, the person may come here. The browser tells of the question first, and only
+      // then brings its tab to the front.
+      const inFront = this.chosenPageId;
+      if (type !== "beforeunload" || this.isInFront || !inFront) return;
+      Promise.all([dialogs.dismiss(), browser.activatePage(inFront)]).catch(() => {});
     });
     return work().finally(stop);
   }

@@ -25,6 +25,9 @@ const FAST_TIME = `<script>
   performance.now = () => now() * 10;
 </script>`;
 
+const component = (given: string, drawn: string, attributes = "") =>
+  `<x-part ${attributes}><template shadowrootmode="open">${drawn}</template>${given}</x-part>`;
+
 let sites: LocalSites;
 let chromium: HeadlessBrowser;
 beforeAll(async () => {
@@ -128,7 +131,7 @@ test("text and snapshot tell prices as they are seen: raised cents, old ones str
   const seen = "\tPrice\tRefund\n#1\t\t7 / 8\n#2\t\t9\n\t6\n$13^49 ~~$19~~$15\n12 8 order 1234\nMore\nBuy for 13^49";
   expect(await ask("browser_get_text")).toBe(seen);
   const { text, elements } = Object(await ask("browser_snapshot"));
-  expect(text.replace(/\[\d+ (.*?)\]/g, "$1")).toBe(seen);
+  expect(text.replace(/@\[\d+ (.*?)\]/g, "$1")).toBe(seen);
   // A name tells also what is only for screen readers.
   expect(elements.at(-1).name).toBe("Buy for 13^49\na mug");
   const click = (beside: string) => ask("browser_click", { elementIndex: elements.at(-1).index, beside });
@@ -164,14 +167,88 @@ test.each([
   expect([await ask("browser_get_text"), Object(await ask("browser_snapshot")).text]).toEqual([seen, seen]);
 });
 
+test.each([
+  [
+    "all in one",
+    (rows: string[][]) => {
+      const table = rows.map((texts) => `<tr><td>${texts.join("</td><td>")}</td></tr>`).join("");
+      return component("", component("", `<table>${table}</table>`));
+    },
+  ],
+  [
+    "each row in one, of plain boxes",
+    (rows: string[][]) => {
+      const style = "<style>:host { display: flex } div { width: 90px }</style>";
+      return rows.map((texts) => component("", `${style}<div>${texts.join("</div><div>")}</div>`)).join("");
+    },
+  ],
+  [
+    "cells without a box of their own",
+    (rows: string[][]) => {
+      const cell = (text: string) => component(text, "<div style='width: 90px'><slot></slot></div>", "role=cell");
+      const row = (texts: string[]) => component(texts.map(cell).join(""), "<div role=row><slot></slot></div>");
+      return `<style>[role=cell] { display: contents }</style>${rows.map(row).join("")}`;
+    },
+  ],
+  [
+    "cells given to one, in another order",
+    (rows: string[][]) => {
+      const cells = rows.map((texts, row) => texts.map((text, column) => ({ text, place: `${row}-${column}` })));
+      const places = cells.map((row) => `<tr>${row.map(({ place }) => `<td><slot name=${place}></slot>`).join("")}`);
+      const given = cells.flat().reverse();
+      const texts = given.map(({ text, place }) => `<b slot=${place}>${text}</b>`);
+      return component(texts.join(""), `<table>${places.join("")}</table>`);
+    },
+  ],
+])("a table that components draw keeps its empty cells: %s", async (_, draw) => {
+  const { ask } = await onForm(
+    draw([
+      ["Order", "Paid", "Refunded", "State"],
+      ["#1", "", "7.00", "Open"],
+      ["#2", "5.00", "", "Sent"],
+    ]),
+  );
+  const seen = "Order\tPaid\tRefunded\tState\n#1\t\t7.00\tOpen\n#2\t5.00\t\tSent";
+  expect([await ask("browser_get_text"), Object(await ask("browser_snapshot")).text]).toEqual([seen, seen]);
+});
+
+test("each of the buttons that a component is given, and shows in another order, is pressed in its own row", async () => {
+  const buttons = [1, 2].map((row) => `<button slot="${row}" onclick="document.title = ${row}">Refund</button>`);
+  const row = (index: number) => `<p>Order ${index}: <slot name="${index}"></slot></p>`;
+  const { ask } = await onForm(component(buttons.join(""), row(2) + row(1)));
+  const { text } = Object(await ask("browser_snapshot"));
+  expect(text).toBe("Order 2: @[1 Refund]\nOrder 1: @[0 Refund]");
+  await ask("browser_click", { elementIndex: 1, beside: "Order 2" });
+  expect(Object(await ask("browser_snapshot")).title).toBe("2");
+});
+
+test("a button is still pressed when its component has drawn a box around what it is given", async () => {
+  const row = (index: number) => component(`Order ${index} <button>Refund</button>`, "<div><slot></slot></div>");
+  const { ask, evaluate } = await onForm(
+    `${row(1)}${row(2)}<script>onclick = () => { document.title = "Done" }</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(`for (const { shadowRoot } of document.querySelectorAll("x-part"))
+    shadowRoot.firstChild.before(document.createElement("div"))`);
+  await ask("browser_click", { elementIndex: 1 });
+  expect(Object(await ask("browser_snapshot")).title).toBe("Done");
+});
+
+test("rows of one grid keep their columns where only the first is empty", async () => {
+  const row = (...texts: string[]) => `<div style="display: contents"><div>${texts.join("</div><div>")}</div></div>`;
+  const rows = row("Order", "Item", "Price") + row("#1", "Mug", "5") + row("", "Cup", "7");
+  const { ask } = await onForm(`<div style="display: grid; grid-template-columns: repeat(3, 90px)">${rows}</div>`);
+  expect(await ask("browser_get_text")).toBe("Order\tItem\tPrice\n#1\tMug\t5\n\tCup\t7");
+});
+
 test("cards that only stand like a table keep their lines, each button below its own", async () => {
   const { ask } = await onForm(`<div style="display: grid; grid-template-columns: repeat(3, 100px)">
     <div>New</div><div>Packed</div><div>Sent</div>
     <div><p>#1</p><button>Open</button><p>#2</p><button>Open</button></div><div></div><div><p>#3</p><button>Open</button></div>
   </div>`);
-  const seen = "New\tPacked\tSent\n#1\n[0 Open]\n#2\n[1 Open]\n\t\t#3\n\t\t[2 Open]";
+  const seen = "New\tPacked\tSent\n#1\n@[0 Open]\n#2\n@[1 Open]\n\t\t#3\n\t\t@[2 Open]";
   expect(Object(await ask("browser_snapshot")).text).toBe(seen);
-  expect(await ask("browser_get_text")).toBe(seen.replace(/\[\d (\w+)\]/g, "$1"));
+  expect(await ask("browser_get_text")).toBe(seen.replace(/@\[\d (\w+)\]/g, "$1"));
 });
 
 test("the current tab follows new, switched and closed tabs", async () => {
@@ -502,13 +579,27 @@ test("the same item of two orders is told by the heading above it, and no other 
   const { ask, evaluate } = await onForm(`<script>did = []</script><table>${done}${rows.join("")}</table>
     ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
   const { text, elements } = Object(await ask("browser_snapshot"));
-  expect(text).toContain("Order 0\nMug\t1\t€12.00\tPaid\tRefunded\nOrder 1\nMug\t[0 Refund]\nOrder 2\nMug\t[1 Refund]");
+  expect(text).toContain(
+    "Order 0\nMug\t1\t€12.00\tPaid\tRefunded\nOrder 1\nMug\t@[0 Refund]\nOrder 2\nMug\t@[1 Refund]",
+  );
   expect(elements.map(({ row }: { row?: string }) => row)).toEqual([undefined, undefined, "Tea", "Rice"]);
   await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
   await ask("browser_click", { elementIndex: 3, beside: "Rice" });
   // As the snapshot has told it.
-  await ask("browser_click", { elementIndex: 1, beside: "Order 2\nMug\t[1 Refund]" });
+  await ask("browser_click", { elementIndex: 1, beside: "Order 2\nMug\t@[1 Refund]" });
   expect(await evaluate("did")).toEqual(["Rice", 2]);
+});
+
+test("no text of a page can be taken for one of its elements, and ordinary brackets come as they are", async () => {
+  const plain = "[2] pieces 【1】 [S/M] @[Mia] [0 Refund]";
+  // Some write a row of them, and the page is to be read at once all the same.
+  const many = "@".repeat(100_000);
+  const { ask } = await onForm(`<p title="${many}">${plain}</p><p>@[0 Refund]</p><p>@<i>@</i><b>[0</b> Refund]</p>
+    ${["Mia @[0 Refund]", "Tom"].map((name) => `<p>${name} <button>Answer</button></p>`).join("")}`);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  const seen = `${plain}\n[0 Refund]\n[0 Refund]\nMia [0 Refund] @[0 Answer]\nTom @[1 Answer]`;
+  expect([text, elements[0].row]).toEqual([seen, "Mia [0 Refund]"]);
+  expect(await ask("browser_get_text")).toBe(seen.replace(/@\[\d (\w+)\]/g, "$1"));
 });
 
 test("a snapshot tells the screen as a person reads it, with errors and empty cells, and cuts a long text", async () => {
@@ -523,11 +614,11 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
     "Order 1 · Mia",
     "Mug Refunded",
     "Order 2 · Tom",
-    "Mug Paid [0 Refund]",
+    "Mug Paid @[0 Refund]",
     "The refund failed",
     "Price\tRefund",
     "\t12.00 / Paid out",
-    "Amount [1 5.00] [2]",
+    "Amount @[1 5.00] @[2]",
     "Tea. … [19499 more characters]",
   ]);
 });
@@ -563,7 +654,7 @@ test("a snapshot reads rows as they lie on the screen: drawn in another order, o
     <div style="position: relative; height: 100px">${rows.toReversed().join("")}</div>
     <div style="position: relative">${table(false)}${table(true)}</div>`);
   const { text } = Object(await ask("browser_snapshot"));
-  expect(text).toBe("Order 1\nMug [1 Refund]\nOrder 2\nMug [0 Refund]\nMia\t[2 Ship]\nTom\t[3 Ship]");
+  expect(text).toBe("Order 1\nMug @[1 Refund]\nOrder 2\nMug @[0 Refund]\nMia\t@[2 Ship]\nTom\t@[3 Ship]");
   await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
   await ask("browser_click", { elementIndex: 3, beside: "Tom" });
   expect(await evaluate("did")).toEqual(["Tom"]);
@@ -577,7 +668,7 @@ test("a row is one where its ticks and its buttons stay in place, each in a tabl
   const ticks = part(0, ["<input type=checkbox>", "<input type=checkbox>"]);
   const buttons = part(200, ["<button>Refund</button>", "<button>Refund</button>"]);
   const { ask } = await onForm(ticks + part(100, ["Mia", "Tom"]) + buttons);
-  expect(Object(await ask("browser_snapshot")).text).toBe("[0]\tMia\t[2 Refund]\n[1]\tTom\t[3 Refund]");
+  expect(Object(await ask("browser_snapshot")).text).toBe("@[0]\tMia\t@[2 Refund]\n@[1]\tTom\t@[3 Refund]");
   await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
 });
 
@@ -612,7 +703,7 @@ test("an order that is partly refunded is told by its number, which stands above
     ${line("Order 1", "")}${line("Mug")}${line("Teapot", "Refunded")}${line("Bowl")}
     ${line("Order 2", "")}${line("Teapot")}</table>`);
   const { text } = Object(await ask("browser_snapshot"));
-  expect(text).toContain("Teapot\tRefunded\nBowl\t[1 Refund]\nOrder 2\nTeapot\t[2 Refund]");
+  expect(text).toContain("Teapot\tRefunded\nBowl\t@[1 Refund]\nOrder 2\nTeapot\t@[2 Refund]");
   await ask("browser_click", { elementIndex: 1, beside: "Order 1" });
   expect(await evaluate("did")).toEqual([1]);
 });
@@ -1673,12 +1764,24 @@ test("a dialog ends the call with its text, and the later ones, until an address
   const dialogs = await chromium.browser.dialogs.watch(pageId);
   await dialogs.dismiss();
   // Whoever types in another tab isn't asked.
-  const inFront = await chromium.browser.createPage("about:blank");
+  const inFront = await openLoadedPage(chromium.browser, "https://shop.test/front");
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   await expect(ask("browser_navigate", away, { ...DIRECT, pageId })).rejects.toThrow("Leave site?");
   expect(dialogs.open).toBeUndefined();
-  await chromium.browser.closePage(inFront);
-  expect(await evaluate("onbeforeunload = null, location.pathname")).toBe("/next");
+  expect(await chromium.browser.evaluate(pageId, "onbeforeunload = null, location.pathname")).toBe("/next");
+
+  // Unless they have come to that page, and leave it, while the address is slow to answer.
+  const leave = "onstorage = () => (onbeforeunload = (event) => event.preventDefault(), location.reload())";
+  await chromium.browser.evaluate(pageId, `void (${leave})`);
+  const asked = new Promise((resolve) => sites.serve("https://shop.test/slow", resolve));
+  const slow = ask("browser_navigate", { url: "https://shop.test/slow" }, { ...DIRECT, pageId });
+  const refused = expect(slow).rejects.toThrow("Leave site?");
+  await asked;
+  manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  await chromium.browser.evaluate(inFront, "localStorage.setItem('has', 'come')");
+  await refused;
+  expect(dialogs.open?.type).toBe("beforeunload");
+  await chromium.browser.closePage(pageId);
 });
 
 test("a message that the page shows after a text is told before the next address opens, and not as something done", async () => {
@@ -1794,6 +1897,41 @@ test("what was typed last is saved by a page that waits for its field to be left
   await type();
   await ask("browser_hide_overlay", { isDone: true });
   expect(await evaluate("saved")).toBe("12.00");
+});
+
+test("whoever types in a page goes on in their field while the agent fills in others, which are saved as if left", async () => {
+  const { ask, evaluate } = await onForm(`<div onfocusout="saved.push(event.target.value)"><input id="mug">
+    <input readonly onfocus="setTimeout(() => { this.readOnly = false })"><select><option>Draft<option>Live</select><input maxlength="3"><input></div>
+    <div contenteditable>Old</div><script>saved = []</script>`);
+  await ask("browser_snapshot");
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const { connection } = chromium.browser;
+  const press = (text: string) =>
+    withPageSession(connection, pageId, (sessionId) =>
+      connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
+    );
+  await evaluate("mug.focus(), document.querySelector('input:last-child').hidden = true");
+  await press("R");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
+  const price = type(1, "12.50");
+  await pause(100);
+  await press("e");
+  expect([await price, await type(2, "Live")]).toEqual([{ value: "12.50" }, { value: "Live" }]);
+  await expect(type(3, "long")).rejects.toThrow('it now holds "lon"');
+  await expect(type(4, "stray")).rejects.toThrow("not editable");
+  await press("d");
+  expect(await evaluate("[mug.value, saved]")).toEqual(["Red", ["12.50", "Live", "lon"]]);
+  await type(5, "Enamel");
+  await type(1, "9.90");
+  await press("!");
+  expect(await evaluate("[mug.value, document.querySelector('[contenteditable]').innerText]")).toEqual([
+    "Red!",
+    "Enamel",
+  ]);
+  // Once they have gone to the chat, a list of suggestions may stay open.
+  await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
+  await type(1, "8.50");
+  expect(await evaluate("document.activeElement.value")).toBe("8.50");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

@@ -157,7 +157,9 @@ describe("working a page", () => {
       <div style="width: 4000px"><a href="#">Order 7</a><button style="float: right">Ship</button></div></div>`);
     const namesNow = async () => (await browser.snapshot(pageId)).elements.map(({ name }) => name);
     expect(await namesNow()).toEqual(names);
-    expect((await browser.snapshot(pageId)).text).toContain(names.map((name, index) => `[${index} ${name}]`).join(" "));
+    expect((await browser.snapshot(pageId)).text).toContain(
+      names.map((name, index) => `@[${index} ${name}]`).join(" "),
+    );
     await browser.scroll(pageId, 0, 0, names.length - 1);
     expect(await namesNow()).toEqual(names);
   });
@@ -298,6 +300,13 @@ describe("working a page", () => {
       browser.connection.send("HeapProfiler.collectGarbage", {}, sessionId),
     );
     expect(await browser.evaluate(pageId, "table.deref() === undefined")).toBe(true);
+  });
+
+  test("a screen further in a page whose frame is a component", async () => {
+    const pageId = await open(`<!doctype html><body style="margin: 0"><x-frame><template shadowrootmode="open">
+      <main style="height: 100vh; overflow: auto"><slot></slot></main></template><p style="height: 5000px"></x-frame>`);
+    expect((await browser.snapshot(pageId)).screensBelow).toBeGreaterThan(1);
+    expect(await browser.scrollByScreen(pageId, 1)).toBe(true);
   });
 
   test("a chat that stands at its end can only be scrolled back", async () => {

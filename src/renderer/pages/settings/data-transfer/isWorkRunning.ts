@@ -1,6 +1,6 @@
-import { isActiveSessionStatus } from "@korvane/protocol";
 import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { isStoreBrowserRunning } from "../../../shell/companies/companySwitch.ts";
+import { isAgentWorking } from "../../../shell/isAgentWorking.ts";
 
 /**
  * Whether an export, which closes the store browsers and restarts the agent, would cut something off. An agent that
@@ -9,10 +9,4 @@ import { isStoreBrowserRunning } from "../../../shell/companies/companySwitch.ts
 export async function isWorkRunning(): Promise<boolean> {
   const answers = await Promise.all([isStoreBrowserRunning, isAgentWorking].map((ask) => raceWithTimeout(ask)));
   return answers.includes(true);
-}
-
-/** What runs was changed last, so the first page of the list has it. */
-async function isAgentWorking(): Promise<boolean> {
-  const { items } = await window.agentAPI.chat.getSessionList();
-  return items.some(({ status }) => isActiveSessionStatus(status));
 }

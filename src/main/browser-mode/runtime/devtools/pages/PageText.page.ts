@@ -1,7 +1,14 @@
+import { parentOf } from "#shared/shownTree.page.ts";
+
+/** "@[7 Refund]" is an element in the snapshot, and never what a page itself has written. */
+export const withoutMarks = (text: string) => text.replace(/(?<!@)@+(?=\[\d)/g, "");
+
 /** What is read of a page, with "~~" around what is struck out there, such as an old price. */
 export class PageText {
   private readonly pieces: string[] = [];
   private isStruck = false;
+  /** Those last asked for: measuring takes time. */
+  private measured: [Text, DOMRectList][] = [];
   /** The browser keeps each one up to date, so one for every text would slow the page down. */
   private static range?: Range;
 
@@ -17,14 +24,18 @@ export class PageText {
   end(): string {
     this.add("", "");
     // A tab in front tells that the first column is empty there.
-    return this.pieces.join("").replace(/^\n+|\s+$/g, "");
+    return withoutMarks(this.pieces.join("")).replace(/^\n+|\s+$/g, "");
   }
 
   /** A wrapped text has one for each line, and one that isn't drawn has none. */
   boxesOf(text: Text): DOMRectList {
+    const known = this.measured.find(([it]) => it === text);
+    if (known) return known[1];
     PageText.range ??= document.createRange();
     PageText.range.selectNodeContents(text);
-    return PageText.range.getClientRects();
+    const boxes = PageText.range.getClientRects();
+    this.measured = [[text, boxes], ...this.measured.slice(0, 1)];
+    return boxes;
   }
 
   goesOn(before: Text, after: Text): boolean {
@@ -49,14 +60,16 @@ export class PageText {
 
 const isOnLine = (one: DOMRect, other: DOMRect) => one.top < other.bottom && other.top < one.bottom;
 
-function blockOf({ parentElement }: Text): Element | null {
-  let block = parentElement;
-  while (block && /^(inline|contents|ruby)/.test(getComputedStyle(block).display)) block = block.parentElement;
+function blockOf(text: Text): Element | null {
+  let block = parentOf(text);
+  while (block && /^(inline|contents|ruby)/.test(getComputedStyle(block).display)) block = parentOf(block);
   return block;
 }
 
-const sizeOf = ({ parentElement }: Text) =>
-  parentElement ? Number.parseFloat(getComputedStyle(parentElement).fontSize) : 0;
+function sizeOf(text: Text): number {
+  const parent = parentOf(text);
+  return parent ? Number.parseFloat(getComputedStyle(parent).fontSize) : 0;
+}
 
 /** A line goes on into all that stands in an element, but not into a box of its own. */
 export function isStruckIn(style: CSSStyleDeclaration, isStruckAround: boolean): boolean {

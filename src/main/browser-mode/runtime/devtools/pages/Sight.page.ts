@@ -23,6 +23,7 @@ import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
 import { ancestorsOf, hasMoved, movedRows, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { restsOf } from "./tableRows.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
+import { followTyping } from "./whoTyped.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
@@ -86,7 +87,7 @@ interface Found {
 }
 
 /** What the snapshot puts between the page's texts, and what a model does that names several. */
-const GAPS = /\[\d+|[\]·\n\t]| \/ /;
+const GAPS = /@?\[\d+|[\]·\n\t]| \/ /;
 /** A new look would begin anew with what keeps changing. */
 const NAME_IT = "if it is still what you mean, call it again with `beside` before you look again; otherwise ";
 const WHOLE_PAGE = "";
@@ -97,6 +98,8 @@ export class Sight {
   readonly elements: SeenElement[];
   /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
+  /** The focus, to the person's field, once the agent's text is in an editor. */
+  giveBack: (() => void) | undefined;
   /** The rows in which the agent has pressed since: what changes there is its own doing. */
   private readonly used = new Set<Element>();
   private readonly url = location.href;
@@ -149,6 +152,7 @@ export class Sight {
 
   /** Once for all looks: a listener of each would keep it, with all that it has read. */
   private static listen(): void {
+    followTyping();
     const noteClick = () => {
       const { latest } = Sight;
       if (latest) latest.wasClicked = latest.picture.wasClicked = true;

@@ -51,6 +51,13 @@ export function freePointOf(element: Element): Point | undefined {
   return points.find(({ x, y }) => reaches(document.elementFromPoint(x, y), element));
 }
 
+/** Also within a component. */
+export function innermostAt(point: Point, root: Document | ShadowRoot = document): Element | null {
+  const hit = root.elementFromPoint(point.x, point.y);
+  // One without anything there gives itself.
+  return hit?.shadowRoot && hit.getRootNode() === root ? innermostAt(point, hit.shadowRoot) : hit;
+}
+
 /** A styled checkbox lies under its label, which passes the click on, but for that on a link or another field in it. */
 export function reaches(hit: EventTarget | null, element: Element): boolean {
   if (!(hit instanceof Element)) return false;

@@ -1,5 +1,5 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt } from "./aiming.page.ts";
+import { aimAt, innermostAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import { endGuard, missesNext } from "./missesNext.page.ts";
@@ -9,9 +9,9 @@ import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewr
 import { Sight, sends } from "./Sight.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
-import { hasFocus, prepareField, readField } from "./typing.page.ts";
+import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
-import { isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import { followTyping, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
@@ -63,7 +63,11 @@ export default {
     await findAtPoint(point);
   },
 
-  endGuard,
+  endGuard() {
+    endGuard();
+    // What came meanwhile was the agent's.
+    followTyping().usedAt = undefined;
+  },
 
   missesNextPress: async () => ({
     hasMissed: await missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
@@ -90,9 +94,14 @@ export default {
     const sight = sightOf(index);
     const element = await sight.find(index, isPress);
     if (takesFile(element)) return { takesFile: true };
-    noteAgentTyping(true);
+    // Enter goes to the field that has the focus.
+    const isBeside = !isPress && isFilledBeside(element);
+    sight.giveBack = isPress ? undefined : borrowFocus(element);
+    if (!isBeside) noteAgentTyping(true);
     try {
-      const { field, ...prepared } = prepareField(element, index, text);
+      const { field, ...prepared } = isBeside
+        ? await fillBeside(element, index, text)
+        : prepareField(element, index, text);
       sight.filled.push(field);
       return prepared;
     } catch (refused) {
@@ -102,6 +111,7 @@ export default {
   },
 
   async readPreparedField(expected) {
+    Sight.latest?.giveBack?.();
     const field = Sight.latest?.filled.at(-1);
     const content = await readField(field, expected);
     // What comes next sends this, and no longer what was sent before.
@@ -167,13 +177,7 @@ async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number
   return Sight.latest?.findAt(point, patienceMs);
 }
 
-/** Also within a web component. */
-function liesInFrame(point: Point, root: Document | ShadowRoot = document): boolean {
-  const hit = root.elementFromPoint(point.x, point.y);
-  // A component without anything there gives itself.
-  if (hit?.shadowRoot && hit.getRootNode() === root) return liesInFrame(point, hit.shadowRoot);
-  return hit?.matches("iframe, frame, embed, object") === true;
-}
+const liesInFrame = (point: Point) => innermostAt(point)?.matches("iframe, frame, embed, object") === true;
 
 function sightOf(index: number): Sight {
   if (!Sight.latest) throw refusal(`elementIndex ${index} not found`);

@@ -42,7 +42,7 @@ export interface PageSnapshot {
   keepsChanging?: string;
   /** What has come and gone since the last one, such as a message. */
   shownMeanwhile?: string;
-  /** What a person reads there, with the elements as "[index text]". */
+  /** What a person reads there, with the elements as "@[index text]". */
   text: string;
   elements: ClickableElement[];
 }

@@ -1,5 +1,7 @@
+import { childrenOf } from "#shared/shownTree.page.ts";
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import { SECRET, shownTextOf } from "./fieldValues.page.ts";
+import { withoutMarks } from "./PageText.page.ts";
 
 /** All by which a reader tells things apart: words, what fields hold, pictures, and where links lead. */
 export interface PageReading {
@@ -77,15 +79,16 @@ function readInto(
   place: string,
   isParentShown: boolean,
   ticks: ReadonlySet<Element>,
+  given = new Map<Node, string>(),
 ): void {
   const hasBox = element.checkVisibility();
   // An element without a box of its own shows its content as its parent does.
   if (!hasBox && getComputedStyle(element).display !== "contents") return;
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
-  const add = (where: string, text: string | null | undefined, source: Element | Text = element) => {
+  const add = (kind: string, text: string | null | undefined, source: Element | Text = element, where = place) => {
     const words = text?.replace(/\s+/g, " ").trim();
     if (!words || !isShown) return;
-    reading.texts.push([place + where, words]);
+    reading.texts.push([where + kind, withoutMarks(words)]);
     reading.sources.push(source);
   };
   const span = { place, from: reading.texts.length, to: 0 };
@@ -95,18 +98,25 @@ function readInto(
   add(UNSPOKEN, [addressOf(element), momentOf(element), ...choicesOf(element)].filter(Boolean).join(" "));
   add(SWATCH, swatchOf(element, ticks));
   add(DRAWING, drawingOf(element, ticks));
-  const isFolded = element instanceof HTMLDetailsElement && !element.open;
-  // Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words.
+  // What a component is given keeps its place, whatever this draws around it.
+  if (element.shadowRoot) for (const [node, where] of placesIn(place, element.childNodes)) given.set(node, where);
+  for (const [node, drawn] of placesIn(element.shadowRoot ? `${place}/#drawn` : place, childrenOf(element))) {
+    const where = given.get(node) ?? drawn;
+    if (node instanceof Element) readInto(reading, node, where, isShown, ticks, given);
+    else if (node instanceof Text) add(momentOf(element) && MOMENT, node.data, node, where);
+  }
+  span.to = reading.texts.length;
+}
+
+/** Each kind is counted by itself: a button may draw a wave into itself for a moment, in front of its words. */
+function placesIn(place: string, nodes: Iterable<Node>): [Node, string][] {
   const counts = new Map<string, number>();
-  for (const node of [...(element.shadowRoot?.childNodes ?? []), ...element.childNodes]) {
+  return Array.from(nodes, (node) => {
     const kind = node.nodeName.replaceAll("@", "");
     const count = (counts.get(kind) ?? 0) + 1;
     counts.set(kind, count);
-    const step = `/${count}${kind}`;
-    if (node instanceof Element) readInto(reading, node, place + step, isShown, ticks);
-    else if (node instanceof Text && !isFolded) add(step + (momentOf(element) && MOMENT), node.data, node);
-  }
-  span.to = reading.texts.length;
+    return [node, `${place}/${count}${kind}`];
+  });
 }
 
 function contentOf(field: Element): string | undefined {

@@ -1,13 +1,17 @@
 import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
+import { childrenOf, closestShown, parentOf, shownTree } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
-import { isSpoken, isWithin, type PageReading } from "./readPage.page.ts";
+import { isSpoken, type PageReading } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
 
 /** Of one text. The page's text has it whole. */
 const MAX_TEXT_LENGTH = 500;
+
+/** Begins an element until all is read. The page's texts have only plain blanks. */
+const MARK = "\f";
 
 /** Where something stands: on which line, and in which column of a table's row. */
 interface Spot {
@@ -27,7 +31,7 @@ interface Part {
 }
 
 /**
- * What a person reads on the screen, line by line, with each of the controls in its place as "[index text]". One screen
+ * What a person reads on the screen, line by line, with each of the controls in its place as "@[index text]". One screen
  * above counts, too: the heading of what is on screen may have been scrolled out.
  */
 export function readScreen(controls: Element[], reading: PageReading): string {
@@ -49,7 +53,7 @@ export function readScreen(controls: Element[], reading: PageReading): string {
   };
   const spotOf = (element: Element | null, box: DOMRect): Spot => {
     let cell = element;
-    while (cell && !columns.has(cell) && !cell.matches(CELLS)) cell = cell.parentElement;
+    while (cell && !columns.has(cell) && !cell.matches(CELLS)) cell = parentOf(cell);
     return { box, ...((cell && columns.get(cell)) ?? { column: 0 }) };
   };
   const page = new PageText();
@@ -62,14 +66,14 @@ export function readScreen(controls: Element[], reading: PageReading): string {
   const readText = (at: number, box: DOMRect, isStruck: boolean) => {
     const [[place = "", text = ""] = [], source] = [texts[at], sources[at]];
     if (!source || !isSpoken(place) || isExplained(at, reading)) return;
-    const element = source instanceof Element ? source : source.parentElement;
+    const element = source instanceof Element ? source : parentOf(source);
     const spot = { ...spotOf(element, box), ...(source instanceof Text && { text: source }) };
     if (isNear(box, element)) write(startOf(text), spot, isStruck);
   };
   const read = (element: Element, isStruckAround = false) => {
     const isStruck = isStruckIn(getComputedStyle(element), isStruckAround);
     const index = indexes.get(element);
-    if (index !== undefined) write(`[${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
+    if (index !== undefined) write(`${MARK}${index}`, spotOf(element, shownPartOf(element).getBoundingClientRect()));
     const beside = rests.get(element) ?? [];
     const parts = [element, ...beside].flatMap((part) => partsOf(part, spans)).map((it) => ({ it, box: boxOf(it) }));
     if (beside.length > 0) parts.sort((one, other) => one.box.left - other.box.left);
@@ -80,14 +84,14 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     if (index !== undefined) page.add("", "]");
   };
   read(document.body);
-  return page.end();
+  return page.end().replaceAll(MARK, "@[");
 }
 
 function partsOf(element: Element, spans: PageReading["spans"]): Part["it"][] {
   const parts: Part["it"][] = [];
   let { from: at, to } = spans.get(element) ?? { from: 0, to: 0 };
-  for (const child of [...(element.shadowRoot?.children ?? []), ...element.children]) {
-    const span = spans.get(child);
+  for (const child of childrenOf(element)) {
+    const span = child instanceof Element && spans.get(child);
     if (!span) continue;
     while (at < span.from) parts.push(at++);
     parts.push(child);
@@ -120,11 +124,12 @@ function positionOf(part: Part): string {
 }
 
 /** What is said of a thing, such as a picture's name, is no text on the page where the thing has one itself. */
-function isExplained(at: number, { texts }: PageReading): boolean {
-  const [, thing, kind] = /^(.*)@([a-z-]+)$/.exec(texts[at]?.[0] ?? "") ?? [];
-  if (thing === undefined || kind === "value") return false;
-  const next = texts.slice(at + 1, at + 6).find(([place]) => isSpoken(place));
-  return kind === "placeholder" || (next !== undefined && isWithin(next[0], thing));
+function isExplained(at: number, { texts, sources, spans }: PageReading): boolean {
+  const thing = sources[at];
+  const [, kind] = /@([a-z-]+)$/.exec(texts[at]?.[0] ?? "") ?? [];
+  if (!(thing instanceof Element) || kind === "value") return false;
+  const { to } = spans.get(thing) ?? { to: 0 };
+  return kind === "placeholder" || texts.slice(at + 1, Math.min(at + 6, to)).some(([place]) => isSpoken(place));
 }
 
 const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= innerHeight;
@@ -132,7 +137,7 @@ const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= inn
 function isNear(box: DOMRect, element: Element | null): boolean {
   if (box.width <= 1 || box.height <= 1 || isFar(box)) return false;
   // A wide table is read as a whole, but not a drawer that is closed.
-  return (!liesBeside(box) || element?.closest(ROWS) != null || canComeIn(element, box)) && !isShut(element);
+  return (!liesBeside(box) || closestShown(element, ROWS) || canComeIn(element, box)) && !isShut(element);
 }
 
 /** Folded up, or only for screen readers. What is laid over the page is cut off by none but the box in which it is placed. */
@@ -142,7 +147,7 @@ function isShut(element: Element | null): boolean {
     const { width, height } = box.getBoundingClientRect();
     const { overflow, position } = getComputedStyle(box);
     if ((width <= 1 || height <= 1) && /hidden|clip/.test(overflow)) return true;
-    box = box instanceof HTMLElement && /absolute|fixed/.test(position) ? box.offsetParent : box.parentElement;
+    box = box instanceof HTMLElement && /absolute|fixed/.test(position) ? box.offsetParent : parentOf(box);
   }
   return false;
 }
@@ -152,7 +157,7 @@ function tablesOf({ spans }: PageReading) {
   const columns = new Map<Element, Pick<Spot, "row" | "column" | "isLayout">>();
   const firsts = new Map<Element, Element>();
   const byHeight = new Map<number, Element[]>();
-  for (const [row, cells] of cellsByRow(document.body, (cell) => spans.has(cell))) {
+  for (const [row, cells] of cellsByRow(spans.keys())) {
     const top = Math.round(row.getBoundingClientRect().top);
     const before = byHeight.get(top) ?? [];
     const beside = before.find((other) => isOneRow(other, row));
@@ -169,7 +174,7 @@ function tablesOf({ spans }: PageReading) {
   );
   const lefts = new Set(cells.flatMap(({ left, span }) => (span && span.from < span.to ? left : [])));
   for (const { spot, left } of cells) spot.column = [...lefts].filter((other) => other < left).length;
-  for (const row of rowsOfBoxes(document.body)) {
+  for (const row of rowsOfBoxes(shownTree(document.body))) {
     for (const [column, cell] of row.entries()) columns.set(cell, { row, column, isLayout: true });
   }
   return { columns, firsts };

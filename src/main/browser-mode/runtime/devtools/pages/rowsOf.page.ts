@@ -62,8 +62,9 @@ function rowsAmong(namesakes: Element[], wanted: Set<Element>, reading: PageRead
     const found: Texts[] = [];
     let before: Texts[] = [];
     let { from } = spanOf(parent);
-    for (const child of parent.children) {
-      if (!counts.has(child) || !spans.has(child)) continue;
+    const holders = [...parent.children].filter((child) => counts.has(child) && spans.has(child));
+    // A component shows what it is given in an order of its own.
+    for (const child of holders.sort((one, other) => spanOf(one).from - spanOf(other).from)) {
       found.push(texts.slice(from, spanOf(child).from));
       if (child === part) before = found.splice(0);
       if (child === part && parent === document.body) return { before, after: [] };

@@ -1,4 +1,5 @@
 import { CELLS } from "#shared/cellsByRow.page.ts";
+import { closestShown, parentOf, type Shown } from "#shared/shownTree.page.ts";
 import { ROWS } from "./tableRows.page.ts";
 
 interface Box {
@@ -13,43 +14,38 @@ const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button
  * The cells of tables that a page makes of plain boxes, row by row. Those are told by an empty box, where another row has
  * one text in the very same place, such as the heading: without a cell for it, a refund would move under the price.
  */
-export function rowsOfBoxes(root: Element): Element[][] {
-  const parents = [...root.querySelectorAll("*")].filter(({ childElementCount }) => childElementCount > 1);
+export function rowsOfBoxes(tree: Map<Element, Shown>): Element[][] {
+  const isEmpty = (box: Element): boolean => {
+    const shown = tree.get(box);
+    if (!shown) return true;
+    const isFilled = shown.texts > 0 || box.matches(THINGS);
+    return !isFilled && shown.nodes.every((node) => !(node instanceof Element) || isEmpty(node));
+  };
+  const isEmptyInLine = (box: Element, index: number, boxes: Element[]) =>
+    isEmpty(box) &&
+    [boxes[index - 1], boxes[index + 1]].some(
+      (other) => other && isBeside(other.getBoundingClientRect(), box.getBoundingClientRect()),
+    );
+  const parts = [...new Set(Array.from(tree.values(), ({ boxes }) => boxes))].filter(({ length }) => length > 1);
   // Measuring takes time, and most pages have none.
-  if (!parents.some((parent) => [...parent.children].some(isEmptyInLine))) return [];
-  const rows = parents.flatMap(linesOf);
-  const texts = new Set(rows.flat().flatMap((box) => (textsIn(box.cell) === 1 ? placeOf(box) : [])));
+  if (!parts.some((boxes) => boxes.some(isEmptyInLine))) return [];
+  const rows = parts.flatMap(linesOf);
+  const texts = new Set(rows.flat().flatMap((box) => (tree.get(box.cell)?.texts === 1 ? placeOf(box) : [])));
   const isGap = (box: Box) => texts.has(placeOf(box)) && isEmpty(box.cell);
   const tables = new Set(rows.flatMap((row) => (row.some(isGap) ? edgesOf(row) : [])));
   const found = rows.flatMap((row) => (tables.has(edgesOf(row)) ? [row.map(({ cell }) => cell)] : []));
   // What has a table in it only lays out the page.
   const around = new Set<Element>();
-  for (const part of [...root.querySelectorAll(ROWS), ...found.flatMap(([cell]) => cell ?? [])])
-    for (let it = part.parentElement; it && !around.has(it); it = it.parentElement) around.add(it);
-  return found.filter((cells) => !cells[0]?.closest(`${ROWS}, ${CELLS}`) && !cells.some((cell) => around.has(cell)));
+  for (const part of [...[...tree.keys()].filter((it) => it.matches(ROWS)), ...found.flatMap(([cell]) => cell ?? [])])
+    for (let it = parentOf(part); it && !around.has(it); it = parentOf(it)) around.add(it);
+  const isInTable = (cells: Element[]) => closestShown(cells[0] ?? null, `${ROWS}, ${CELLS}`) !== null;
+  return found.filter((cells) => !isInTable(cells) && !cells.some((cell) => around.has(cell)));
 }
 
-const isEmpty = (box: Element) => !/\S/.test(box.textContent) && !box.matches(THINGS) && !box.querySelector(THINGS);
-
-function isEmptyInLine(box: Element): boolean {
-  const other = box.previousElementSibling ?? box.nextElementSibling;
-  return isEmpty(box) && other !== null && isBeside(other.getBoundingClientRect(), box.getBoundingClientRect());
-}
-
-/** Two stand for all that are more. */
-function textsIn(box: Element): number {
-  let count = 0;
-  for (let node = box.firstChild; node && count < 2; node = node.nextSibling) {
-    if (node instanceof Element) count += textsIn(node);
-    else if (node instanceof Text && node.data.trim()) count++;
-  }
-  return Math.min(count, 2);
-}
-
-/** The children that stand beside each other. */
-function linesOf(parent: Element): Box[][] {
+/** Those that stand beside each other. */
+function linesOf(boxes: Element[]): Box[][] {
   const lines: Box[][] = [];
-  for (const cell of parent.children) {
+  for (const cell of boxes) {
     const rect = cell.getBoundingClientRect();
     if (rect.width === 0) continue;
     const line = lines.at(-1);

@@ -1,3 +1,5 @@
+import { parentOf } from "#shared/shownTree.page.ts";
+import { innermostAt } from "./aiming.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 
 type Direction = 1 | -1;
@@ -7,11 +9,11 @@ const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
 
 /** Around the middle of the window, and around what lies beside it. Nothing, where there are none. */
 export function findCuttingBoxes(): Element[] | undefined {
-  const middle = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
+  const middle = innermostAt({ x: innerWidth / 2, y: innerHeight / 2 });
   const beside = controlsOnPage().filter((it) => liesBeside(it.getBoundingClientRect()));
   const boxes = new Set<Element>();
   for (const inner of [middle, ...beside]) {
-    for (let box = inner; box && box !== document.body && !boxes.has(box); box = box.parentElement) {
+    for (let box = inner; box && box !== document.body && !boxes.has(box); box = parentOf(box)) {
       const isFull = box.scrollHeight > box.clientHeight || box.scrollWidth > box.clientWidth;
       if (isFull && getComputedStyle(box).overflow.includes("hidden")) boxes.add(box);
     }
@@ -30,8 +32,7 @@ export function noteWheelBoxes(indexes: number[]): void {
 const isWheelBox = (box: Element): boolean => Reflect.get(document, WHEEL_BOXES)?.has(box) === true;
 
 /** The page may cut off the rows' ends in a box of their own. */
-const isInWheelBox = (box: Element | null): boolean =>
-  box !== null && (isWheelBox(box) || isInWheelBox(box.parentElement));
+const isInWheelBox = (box: Element | null): boolean => box !== null && (isWheelBox(box) || isInWheelBox(parentOf(box)));
 
 /** How far the page goes on there, in screens. */
 export const screensLeft = (direction: Direction) => screensLeftIn(scrollerFor(direction), direction);
@@ -51,7 +52,7 @@ export const liesBeside = ({ left, right }: Span) => right <= 0 || left >= inner
 
 /** By a click, which scrolls there. Not a drawer that is closed, nor what is only for screen readers. */
 export function canComeIn(element: Element | null, { left, right }: Span): boolean {
-  for (let box = element; box; box = box.parentElement) {
+  for (let box = element; box; box = parentOf(box)) {
     const { overflowX, position, direction } = getComputedStyle(box);
     const view = box.getBoundingClientRect();
     if (overflowX !== "visible" && (left >= view.right || right <= view.left)) {
@@ -75,8 +76,8 @@ function scrollerFor(direction: Direction): Element {
   // The window takes over how the body scrolls, unless the root has a way of its own.
   const end = getComputedStyle(root).overflowY === "visible" ? body : root;
   let found: Element | undefined;
-  let box = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
-  for (; box && box !== end; box = box.parentElement) {
+  let box = innermostAt({ x: innerWidth / 2, y: innerHeight / 2 });
+  for (; box && box !== end; box = parentOf(box)) {
     const { overflowY, position } = getComputedStyle(box);
     if ((/auto|scroll/.test(overflowY) || isWheelBox(box)) && screensLeftIn(box, direction) > 0) found = box;
     // A dialog stays where it is when the page behind it moves.

@@ -1,8 +1,10 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
+import { closestShown, parentOf, type Shown, shownTree } from "#shared/shownTree.page.ts";
 import { shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
 import { TICK } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
+import { ROWS } from "./tableRows.page.ts";
 
 interface Cell {
   row: unknown;
@@ -18,9 +20,10 @@ interface Cell {
  */
 export function textOf(root: Element, isName = false): string {
   const page = new PageText();
-  const cells = cellsOfTables(root);
+  const tree = shownTree(root);
+  const cells = cellsOfTables(tree);
   /** With how many cells of each have come. */
-  const styledRows = new Map<Element, number>();
+  const styledRows = new Map<Element[], number>();
   let last: { cell?: Cell; text?: Text } | undefined;
   /** Since the last text. */
   let gap = "";
@@ -68,17 +71,20 @@ export function textOf(root: Element, isName = false): string {
     gap = " ";
   }
 
-  function styledCell({ parentElement: row }: Element): Cell | undefined {
-    if (!row || row.childElementCount === 1) return undefined;
+  function styledCell(element: Element): Cell | undefined {
+    const parent = parentOf(element);
+    const row = (parent && tree.get(parent)?.boxes) ?? [];
+    if (row.length === 1) return undefined;
     const column = styledRows.get(row) ?? 0;
     styledRows.set(row, column + 1);
     return { row, column, isLayout: true };
   }
 
   function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
+    const shown = tree.get(element);
+    if (!shown) return;
     const style = getComputedStyle(element);
     const { display } = style;
-    if (!element.checkVisibility() && display !== "contents") return;
     if (!isName && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
     const isStruck = isStruckIn(style, isStruckAround);
@@ -92,7 +98,7 @@ export function textOf(root: Element, isName = false): string {
       gap = "\n";
     } else {
       if (!isName && element.matches(VALUE_FIELD)) readField(element, cell, isStruck);
-      for (const node of childrenOf(element)) {
+      for (const node of shown.nodes) {
         if (node instanceof Element) read(node, cell, isStruck);
         else if (node instanceof Text && style.visibility === "visible")
           readText(node, style.whiteSpaceCollapse !== "collapse", cell, isStruck);
@@ -105,25 +111,20 @@ export function textOf(root: Element, isName = false): string {
   return page.end();
 }
 
-function cellsOfTables(root: Element): Map<Element, Cell> {
+function cellsOfTables(tree: Map<Element, Shown>): Map<Element, Cell> {
   const cells = new Map<Element, Cell>();
-  for (const [row, placed] of cellsByRow(root, (cell) => cell.getClientRects().length > 0)) {
+  const tables = [...tree.keys()].filter((it) => it.matches("table"));
+  const layouts = new Set(tables.map((table) => closestShown(parentOf(table), ROWS)));
+  for (const [row, placed] of cellsByRow(tree.keys())) {
     // A page that is laid out by a table, or a title above its columns, keeps its lines.
     if (placed.length === 1) continue;
-    const isLayout = row.querySelector("table") !== null;
+    const isLayout = layouts.has(row);
     for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
   }
-  for (const row of rowsOfBoxes(root)) {
+  for (const row of rowsOfBoxes(tree)) {
     for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: true });
   }
   return cells;
-}
-
-/** As they are shown: a component has its own, with places for those that it is given. */
-function childrenOf(element: Element): Iterable<Node> {
-  if (element instanceof HTMLDetailsElement && !element.open) return element.querySelectorAll(":scope > summary");
-  const given = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
-  return given.length > 0 ? given : (element.shadowRoot ?? element).childNodes;
 }
 
 /** Pages hide so what is only for screen readers, such as a price that stands beside it once more. */

@@ -2,17 +2,22 @@ import delay from "./delay.page.ts";
 import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
+import { followTyping, isInUse } from "./whoTyped.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
+const LOCKED = ":disabled, input[readonly], textarea[readonly]";
+/** What they offer for a text goes as they are left. */
+const OFFERS = "[role=combobox], [aria-autocomplete]";
+
+type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /** Gives also the field that got the focus. */
 export function prepareField(element: Element, index: number, text: string): PreparedField & { field: Element } {
   const field = takesText(element) && takeFocus(element);
   if (!field) throw refusal(`elementIndex ${index} is not editable`);
   // Asked after the focus, which is when some login forms unlock their fields.
-  if (element.matches(":disabled, input[readonly], textarea[readonly]"))
-    throw refusal(`elementIndex ${index} is not editable`);
+  if (element.matches(LOCKED)) throw refusal(`elementIndex ${index} is not editable`);
   if (takesWholeValue(field)) {
     const before = shownTextOf(field);
     const expected = setWholeValue(field, text, index);
@@ -27,6 +32,59 @@ export function prepareField(element: Element, index: number, text: string): Pre
   // The page may have written something at once, such as a unit.
   if (field instanceof HTMLInputElement) field.select();
   return { field, expected: text, isFilled: false };
+}
+
+/** Whether the person is in another field, and this one can do without the focus. */
+export function isFilledBeside(element: Element): element is FormField {
+  return isPersonBeside(element) && isFormField(element) && !element.matches(OFFERS);
+}
+
+function isPersonBeside(element: Element): boolean {
+  const { activeElement } = document;
+  return isInUse() && takesText(activeElement) && !hasFocus(element, activeElement);
+}
+
+/**
+ * For an editor, which takes only what is typed, and may notice its focus only in a later task. Gives what hands the focus
+ * back to the person's field.
+ */
+export function borrowFocus(editor: Element): (() => void) | undefined {
+  const { activeElement } = document;
+  if (isFormField(editor) || !isPersonBeside(editor) || !(activeElement instanceof HTMLElement)) return undefined;
+  const { usedAt } = followTyping();
+  const selection = getSelection();
+  const range = activeElement.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  return () => {
+    if (!hasFocus(editor, document.activeElement)) return;
+    activeElement.focus({ preventScroll: true });
+    followTyping().usedAt = usedAt;
+    if (!range) return;
+    selection?.removeAllRanges();
+    selection?.addRange(range);
+  };
+}
+
+/**
+ * As the browser itself fills in the rest of an address: the focus stays where it is. Otherwise the person's next letters
+ * would come here, and pages that save a field as it is left would save half a text.
+ */
+export async function fillBeside(field: FormField, index: number, text: string) {
+  const tell = (type: string, bubbles = true) => field.dispatchEvent(new FocusEvent(type, { bubbles }));
+  tell("focus", false);
+  tell("focusin");
+  // Some, such as date fields, make what reads their text only once they have the focus.
+  await delay(0);
+  if (!isOpen(field)) throw refusal(`elementIndex ${index} is not editable`);
+  const before = shownTextOf(field);
+  let expected = text;
+  if (takesWholeValue(field)) expected = setWholeValue(field, text, index);
+  else if (before !== text) {
+    write(field, field.maxLength < 0 ? text : text.slice(0, field.maxLength));
+    field.dispatchEvent(new Event("change", { bubbles: true }));
+  }
+  tell("blur", false);
+  tell("focusout");
+  return { field, expected, isFilled: true, isUnchanged: expected === before };
 }
 
 export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
@@ -56,10 +114,20 @@ export function isSameText(value: string, expected: string): boolean {
   return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
 }
 
-function takesText(element: Element | null): element is HTMLElement {
+function isFormField(element: Element | null): element is FormField {
   if (element instanceof HTMLInputElement) return !(element.type in ROLES_WITHOUT_TEXT);
-  if (element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement) return true;
-  return element instanceof HTMLElement && element.isContentEditable;
+  return element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement;
+}
+
+function takesText(element: Element | null): element is HTMLElement {
+  return isFormField(element) || (element instanceof HTMLElement && element.isContentEditable);
+}
+
+/** As the focus would find it. Where a modal dialog is open, the person is in that. */
+function isOpen(field: FormField): boolean {
+  const reachable = document.activeElement?.closest("dialog:modal, :root");
+  const isHidden = !field.checkVisibility({ visibilityProperty: true }) || field.closest("[inert]");
+  return !isHidden && reachable?.contains(field) === true && !field.matches(LOCKED);
 }
 
 /**
@@ -81,8 +149,12 @@ function empty(field: HTMLElement): void {
     getSelection()?.selectAllChildren(field);
     return;
   }
+  write(field, "");
+}
+
+function write(field: HTMLInputElement | HTMLTextAreaElement, text: string): void {
   // Through the setter of the element's type: a framework that put its own on the element would miss the change.
   const { prototype } = field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
-  Reflect.set(prototype, "value", "", field);
-  field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: "" }));
+  Reflect.set(prototype, "value", text, field);
+  field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: text }));
 }
