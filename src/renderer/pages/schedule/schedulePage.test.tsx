@@ -166,6 +166,14 @@ test("a switch turns at once, back only when the agent refuses, and not for a li
   await waitFor(() => expect(control()).not.toBeChecked());
 });
 
+test("whoever switches a task off hears that a run of it goes on", async () => {
+  const { toasts } = await showPage([task("a")], {
+    "cronTask.pause": () => task("a", { status: "disabled", runtimeStatus: "running" }),
+  });
+  await click("Disable", "switch");
+  await waitFor(() => expect(toasts).toEqual(["A run of this task is still going on. You can stop it in its chat."]));
+});
+
 test("a deleted task is gone at once, and comes back when the agent refuses", async () => {
   const deletion = Promise.withResolvers<unknown>();
   const tasks = [task("a"), task("b")];

@@ -341,6 +341,21 @@ test("a task that presses buttons asks once, and again when it is told to do som
   expect(await runOnce()).toBe("waiting");
 });
 
+test("a run that is under way when its task is switched off asks before it presses anything more", async () => {
+  const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
+  const { window } = await agentWithBrowser({ model });
+  const { id, runOnce } = await taskIn(window, "Refund the returned orders");
+  await runOnce();
+  const { respond } = model;
+  model.respond = async function* (...request) {
+    model.respond = respond;
+    await window.control("cronTask", "pause", { id });
+    yield* respond.apply(model, request);
+  };
+  // The last is started by hand after that.
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+});
+
 test.each([
   ["allow_once", "snapshot,type,type,click", [true, true, true, true]],
   ["reject", "snapshot", [true, false, false, false]],

@@ -94,7 +94,7 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.GET_TEXT,
-    description: `Reads the current page's visible text, ${USUAL_TEXT} characters from the offset on unless more are asked for. It has all options of a choice, and nothing of other fields: what they hold, bm_snapshot tells.`,
+    description: `Reads the current page's visible text, ${USUAL_TEXT} characters from the offset on unless more are asked for. It has what is written in fields, and all options of a choice, the chosen one with ✓; what is ticked, bm_snapshot tells.`,
     args: { offset: nonNegativeInteger.optional(), maxLength: positiveInteger.max(MOST_TEXT).optional() },
     asks: { maxLength: LONGEST_PAGE },
     present: textInPieces,

@@ -8,7 +8,14 @@ export function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
   return id ? new TaskTable(store).find(id) : undefined;
 }
 
-export const hasLeaveInTask = (leave: string, run: ToolRun) => taskOf(run)?.leaves?.includes(leave) === true;
+export function hasLeaveInTask(leave: string, run: ToolRun): boolean {
+  const task = taskOf(run);
+  return task?.leaves?.includes(leave) === true && !isSwitchedOff(task, run.parent ?? run);
+}
+
+/** Since the run began. One that is started by hand later is wanted. */
+const isSwitchedOff = ({ status, updatedAt }: Task, { turn, store }: ToolRun) =>
+  status === "disabled" && store.turns.logicalTurnOf(turn).some(({ startedAt }) => startedAt < updatedAt);
 
 /**
  * Nobody is there when a task's later runs need what the user has allowed all of them. Only the very call that was so

@@ -84,6 +84,23 @@ test("a page's text has each row of a table as one, with a tab for an empty cell
   );
 });
 
+test("a page's text has what is written and chosen in its fields, but no password and no card", async () => {
+  const { ask } = await onForm(`<table>
+      <tr><th>SKU<th>Price<th>Stock<th>State</tr>
+      <tr><td>A-1<td>$<input value="12.90"> net<td><input type="number" value="4">
+        <td><select><option>Draft<option selected>Active</select></tr>
+      <tr><td>A-2<td><input placeholder="0.00"><td><input type="number" value="0"><td>Sold<input value="3" style="opacity: 0"></tr>
+    </table>
+    <label>Note <textarea>Ships\non Monday</textarea></label>
+    <p><input value="7.50"> <input> <input autocomplete="section-acc-1 postal-code" value="1010"></p>
+    <p>Card <input autocomplete="billing cc-number" value="4111"></p>
+    <p>Password <input type="password" value="secret"><input autocomplete="current-password" value="secret"></p>`);
+  expect(await ask("browser_get_text")).toBe(
+    "SKU\tPrice\tStock\tState\nA-1\t$ 12.90 net\t4\tDraft / ✓ Active\nA-2\t___\t0\tSold\nNote Ships\non Monday\n7.50 ___ 1010\nCard\nPassword",
+  );
+  expect(JSON.stringify(await ask("browser_snapshot"))).not.toMatch(/4111|secret/);
+});
+
 test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
   const plain = "<tr><td>#1</td><td>15</td></tr><tr><td></td><td>Bo</td></tr>";
   const { ask } = await onForm(`<table>${plain}<tr><td><div>5</div></td><td></td></tr></table><script>
@@ -240,7 +257,7 @@ test("the current tab follows new, switched and closed tabs", async () => {
   await expect.poll(() => ask("browser_get_text")).toBe("served https://shop.test/second");
   const tabs: { pageId: string; index: number; active: boolean }[] = Object(await ask("browser_tabs"));
   const [form, second] = tabs.toSorted((one, other) => Number(one.active) - Number(other.active));
-  expect(await ask("browser_get_page_content", form)).toMatchObject({ title: "Form", text: "Hello\nGo" });
+  expect(await ask("browser_get_page_content", form)).toMatchObject({ title: "Form", text: "Hello\n___\nGo" });
   await ask("browser_switch_tab", form);
   expect(await ask("browser_get_text")).toContain("Hello");
   await ask("browser_close_tab", { index: 7 });

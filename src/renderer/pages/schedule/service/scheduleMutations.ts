@@ -2,9 +2,11 @@ import { cronToSchedule } from "@korvane/protocol";
 import { useMutation } from "@tanstack/react-query";
 import type { PrefixedKey } from "#shared/i18n/translationResources.ts";
 import { translate } from "../../../i18n/i18n.ts";
+import { useTexts } from "../../../i18n/useTranslation.ts";
 import { buildObservabilityMeta, queryClient } from "../../../shell/operations/queryClient.ts";
 import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { scheduleTexts } from "../scheduleTexts.ts";
 import type { ScheduledTaskForm } from "./ScheduledTask.ts";
 import { changeTasks, deferredService, refetchRunsOf, refetchTasks, scheduleKeys } from "./scheduleCache.ts";
 
@@ -43,6 +45,7 @@ export function useUpdateTask() {
 }
 
 export function useSwitchTask() {
+  const texts = useTexts(scheduleTexts);
   return useMutation({
     mutationKey: scheduleKeys.switching,
     mutationFn: ({ id, enabled }: { id: string; enabled: boolean }) => deferredService.switchTask(id, enabled),
@@ -51,6 +54,7 @@ export function useSwitchTask() {
     onSuccess(task, { id, enabled }) {
       const operation_type = enabled ? "enable" : "disable";
       trackTelemetryEvent("scheduled_task_status_changed", { task_id: id, operation_type, status_after: task.status });
+      if (!enabled && task.runtimeStatus === "running") toast.warning(texts("runGoesOn"));
       queryClient.setQueryData(scheduleKeys.task(id), task);
       changeTasks((tasks) => tasks.map((it) => (it.id === id ? { ...it, status: task.status } : it)));
       refetchTasks();

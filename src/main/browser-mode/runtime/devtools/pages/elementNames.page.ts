@@ -1,5 +1,5 @@
 import { isEditor } from "./controlsOnPage.page.ts";
-import { shownTextOf } from "./fieldValues.page.ts";
+import { SECRET, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
 const BUTTON_TYPES = ["submit", "button", "reset"];
@@ -31,6 +31,6 @@ const hintOf = (element: Element) => element.getAttribute("placeholder") || elem
 
 /** The snapshot goes to the agent's model, which must never see a filled-in password. */
 function shownValueOf(element: Element): string {
-  if (element instanceof HTMLInputElement && element.type === "password") return "";
+  if (element.matches(SECRET)) return "";
   return "value" in element && typeof element.value === "string" ? element.value : "";
 }

@@ -1,11 +1,9 @@
 import { isEditor } from "./controlsOnPage.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
-import { shownTextOf } from "./fieldValues.page.ts";
+import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
 import type { ElementState } from "./pageScriptTerms.ts";
 
 const MAX_LENGTH = 120;
-const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "password", "file"];
-const VALUE_FIELD = `select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})`;
 /** Of an editor: more than paragraphs. */
 const FORMATTED = ":not(p, div, span, br)";
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
@@ -18,7 +16,7 @@ export function stateOf(element: Element, name: string): ElementState {
     isOn("selected") && "selected",
     isOn("pressed") && "pressed",
     (element.matches(":disabled") || isOn("disabled")) && "disabled",
-    element instanceof HTMLInputElement && element.type === "password" && element.value && "filled in",
+    element.matches(SECRET) && shownTextOf(element) && "filled in",
     isEditor(element) && element.querySelector(FORMATTED) && "typing loses its pictures and formatting",
   ];
   const known = {

@@ -23,6 +23,12 @@ export const ROLES_WITHOUT_TEXT: Record<string, string> = {
   submit: "button",
 };
 
+/** Nobody but the page is told what these hold. While a password is shown, its field is a plain one. */
+const SECRETS = ["current-password", "cc-number", "cc-csc"];
+export const SECRET = ["[type=password]", ...SECRETS.map((use) => `[autocomplete~="${use}" i]`)].join();
+const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "file"];
+export const VALUE_FIELD = `:is(select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})):not(${SECRET})`;
+
 type ValueField = HTMLInputElement | HTMLSelectElement;
 
 export function takesWholeValue(element: Element): element is ValueField {

@@ -1,6 +1,6 @@
 import { childrenOf } from "#shared/shownTree.page.ts";
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
-import { shownTextOf } from "./fieldValues.page.ts";
+import { SECRET, shownTextOf } from "./fieldValues.page.ts";
 import { withoutMarks } from "./PageText.page.ts";
 
 /** All by which a reader tells things apart: words, what fields hold, pictures, and where links lead. */
@@ -21,7 +21,7 @@ const MOMENT = "@moment";
 const [SWATCH, DRAWING] = [`@swatch${UNSPOKEN}`, `@drawing${UNSPOKEN}`];
 const CHOICES = ["checked", "current", "pressed", "selected"];
 
-const TICK = "✓";
+export const TICK = "✓";
 const TICKS = "[type=checkbox], [type=radio]";
 const NAMES = /^(id|class|style|href|xlink:href|aria-.*|data-.*)$/;
 const TRANSPARENT = "rgba(0, 0, 0, 0)";
@@ -122,7 +122,7 @@ function placesIn(place: string, nodes: Iterable<Node>): [Node, string][] {
 function contentOf(field: Element): string | undefined {
   const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;
   if (isTicked || field.getAttribute("aria-checked") === "true") return TICK;
-  return field.matches("select, textarea, input:not([type=checkbox], [type=radio], [type=password])")
+  return field.matches("select, textarea, input:not([type=checkbox], [type=radio])") && !field.matches(SECRET)
     ? shownTextOf(field)
     : undefined;
 }

@@ -1,6 +1,8 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
 import { closestShown, parentOf, type Shown, shownTree } from "#shared/shownTree.page.ts";
+import { shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
+import { TICK } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { ROWS } from "./tableRows.page.ts";
 
@@ -13,10 +15,10 @@ interface Cell {
 
 /**
  * What a reader sees. The browser's own `innerText` makes 1349 of $13 and raised cents, tells an old price like the new
- * one, and writes a cell that holds a block on a line of its own. What is only for screen readers counts in names: they
- * tell what a picture on a button doesn't.
+ * one, writes a cell that holds a block on a line of its own, and leaves out what fields hold. A name has none of that
+ * either, but what is only for screen readers: that tells what a picture on a button doesn't.
  */
-export function textOf(root: Element, hasSpoken = false): string {
+export function textOf(root: Element, isName = false): string {
   const page = new PageText();
   const tree = shownTree(root);
   const cells = cellsOfTables(tree);
@@ -59,6 +61,16 @@ export function textOf(root: Element, hasSpoken = false): string {
     addBlank(text.data.slice(start + words.length));
   }
 
+  function readField(field: Element, cell: Cell | undefined, isStruck: boolean) {
+    // Component libraries keep a choice's code in an unseen field beside its name.
+    if (!field.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return;
+    // Among plain boxes, the next figure would take the place of an empty one that is left out.
+    const content = shownTextOf(field).trim() || "___";
+    gap ||= " ";
+    write(cell ? content.replace(/\s*\n\s*/g, " / ") : content, cell, isStruck);
+    gap = " ";
+  }
+
   function styledCell(element: Element): Cell | undefined {
     const parent = parentOf(element);
     const row = (parent && tree.get(parent)?.boxes) ?? [];
@@ -73,18 +85,19 @@ export function textOf(root: Element, hasSpoken = false): string {
     if (!shown) return;
     const style = getComputedStyle(element);
     const { display } = style;
-    if (!hasSpoken && isOnlySpoken(element, style)) return;
+    if (!isName && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
     const isStruck = isStruckIn(style, isStruckAround);
     const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
     if (isBlock) gap = "\n";
     if (element instanceof HTMLSelectElement) {
-      for (const { label } of element.options) {
+      for (const { label, selected } of element.options) {
         gap = "\n";
-        write(label, cell, isStruck);
+        write(selected && !isName ? `${TICK} ${label}` : label, cell, isStruck);
       }
       gap = "\n";
     } else {
+      if (!isName && element.matches(VALUE_FIELD)) readField(element, cell, isStruck);
       for (const node of shown.nodes) {
         if (node instanceof Element) read(node, cell, isStruck);
         else if (node instanceof Text && style.visibility === "visible")
