@@ -175,6 +175,14 @@ test("a second launch brings the first forward as it was, hands over its link, a
   expect(JSON.stringify(first.log())).not.toContain("secret=1");
 });
 
+test("a second npm start leaves the files alone with which Korvane runs", async () => {
+  const app = await launch();
+  await app.page.waitFor("body");
+  const second = await app.launchAgain({ wrap: () => ["npm", "start"] });
+  expect(await second.exited).toBe(0);
+  expect(second.output()).toContain("already running");
+});
+
 test("starts, and quits through every stage in order without leaving a process or a complaint", async () => {
   const app = await launch();
   await untilReady(app);
