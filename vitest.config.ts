@@ -97,6 +97,9 @@ export default defineConfig({
             // which unsandboxed processes are forked. Starting that costs as much as the one that a store's browser forks.
             // Without a graphics card, stores' browsers would play one to draw with it.
             SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
+            // Drawing in its own process, a browser sets this while another of its threads reads the environment. Were it new
+            // there, that could move all variables and crash the browser as it starts.
+            VK_ICD_FILENAMES: "none",
             TESTED_NODE_OPTIONS: `--require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
             // Each Node process would read them all as it starts.
             NODE_EXTRA_CA_CERTS: "",

@@ -200,11 +200,3 @@ test("npm start stays when an imported backup has Korvane start anew, and Ctrl+C
   await app.exited;
   await expect.poll(() => app.processIds(), SLOW).toEqual([]);
 }, 180_000);
-
-test("a second npm start leaves the files alone with which Korvane runs", async () => {
-  const app = await launchKorvane();
-  await app.page.waitFor("body");
-  const second = await app.launchAgain({ wrap: () => ["npm", "start"] });
-  expect(await second.exited).toBe(0);
-  expect(second.output()).toContain("already running");
-});

@@ -236,18 +236,6 @@ test("a restart by the watchdog keeps the services that the environment named", 
   expect(await settingsOfPage(app)).toContain(app.services.url);
 });
 
-test("the recovery profile keeps the services that the settings file names", async () => {
-  const env: Record<string, string> = {};
-  const app = await launchKorvane({
-    env,
-    args: ["--quorell-data-recovery"],
-    prepare({ services }) {
-      for (const name of Object.keys(services.env)) env[name] = "";
-    },
-  });
-  expect(await settingsOfPage(app)).toContain(app.services.url);
-});
-
 function settingsOfPage({ page }: Korvane) {
   return page.evaluate(() => document.getElementById("settings")?.textContent);
 }

@@ -16,6 +16,8 @@ const launch = shareKorvane();
 const crashMarker = ({ home }: Korvane) =>
   JSON.parse(readFileSync(join(home, ".config/Korvane-diagnostics/prod/crash-session.json"), "utf8"));
 
+const settingsOfPage = ({ page }: Korvane) => page.evaluate(() => document.getElementById("settings")?.textContent);
+
 const breakDatabase = ({ paths }: Pick<Korvane, "paths">) => writeFileSync(paths.dbPath, "no database ".repeat(100));
 
 test('a broken database ends in "Startup Failed", which can open the data folder and says what helps', async () => {
@@ -40,8 +42,17 @@ test('a broken database ends in "Startup Failed", which can open the data folder
   await untilReady(await app.launchAgain());
 });
 
-test("restored data that doesn't start leads to the recovery profile, with a folder of its own", async () => {
-  const app = await launchKorvane({ prepare: breakDatabase, args: ["--quorell-verify-restored-data"] });
+test("restored data that doesn't start leads to the recovery profile, with a folder of its own and the same services", async () => {
+  const env: Record<string, string> = {};
+  const app = await launchKorvane({
+    env,
+    args: ["--quorell-verify-restored-data"],
+    prepare(machine) {
+      breakDatabase(machine);
+      // Only the settings file in the user's own folder names them.
+      for (const name of Object.keys(machine.services.env)) env[name] = "";
+    },
+  });
 
   // On a busy machine the watchdog may cut the process's last moments short; its successor is on its way by then.
   await app.exited;
@@ -53,6 +64,7 @@ test("restored data that doesn't start leads to the recovery profile, with a fol
       { kind: "dialog", data: { title: "Recovery profile started" } },
     ]);
   expect(existsSync(`${app.paths.userDataDir} Recovery/korvane.db`)).toBe(true);
+  expect(await settingsOfPage(app)).toContain(app.services.url);
 });
 
 test("the sign-in screen has no accessibility fault, until one is put there", async () => {
@@ -175,10 +187,18 @@ test("a second launch brings the first forward as it was, hands over its link, a
   expect(JSON.stringify(first.log())).not.toContain("secret=1");
 });
 
+test("a second npm start leaves the files alone with which Korvane runs", async () => {
+  const app = await launch();
+  await app.page.waitFor("body");
+  const second = await app.launchAgain({ wrap: () => ["npm", "start"] });
+  expect(await second.exited).toBe(0);
+  expect(second.output()).toContain("already running");
+});
+
 test("starts, and quits through every stage in order without leaving a process or a complaint", async () => {
   const app = await launch();
   await untilReady(app);
-  expect(await app.page.evaluate(() => document.getElementById("settings")?.textContent)).toContain(app.services.url);
+  expect(await settingsOfPage(app)).toContain(app.services.url);
   expect(existsSync(app.paths.dbPath)).toBe(true);
   const mainPid = await app.mainPid();
 

@@ -89,6 +89,26 @@ test("an announced message shows and opens its target, but not once the company 
   expect(await signals()).toHaveLength(1);
 });
 
+test.each([
+  // As all tests start it, without a graphics card.
+  { filter: "none", start: () => launch() },
+  // The browser takes this for one.
+  {
+    filter: "blur(2px)",
+    start: () => launchKorvane({ env: { SHELL_BROWSER_FLAGS: "--use-angle=swiftshader --ignore-gpu-blocklist" } }),
+  },
+])(
+  "a dialog blurs what is behind it, but not where the processor would have to: $filter",
+  async ({ filter, start }) => {
+    const { page } = await start();
+    await clickOn(page, "Import backup data");
+    const backdrop = "[data-slot=dialog-backdrop]";
+    await page.waitFor(backdrop);
+    const filterOf = (selector: string) => getComputedStyle(document.querySelector(selector) as Element).backdropFilter;
+    await expect.poll(() => page.evaluate(filterOf, backdrop)).toBe(filter);
+  },
+);
+
 test("closing hides the window; the tray brings it back as it was, and the tray quits", async () => {
   const app = await launch();
   await untilVisible(app, true);
@@ -111,19 +131,3 @@ test("closing hides the window; the tray brings it back as it was, and the tray 
   await expect.poll(app.processIds).toEqual([]);
   expect(reportedCodes(app)).toEqual([]);
 });
-
-test.each([
-  { filter: "none", flags: "--disable-gpu" },
-  // The browser takes this for a graphics card.
-  { filter: "blur(2px)", flags: "--use-angle=swiftshader --ignore-gpu-blocklist" },
-])(
-  "a dialog blurs what is behind it, but not where the processor would have to: $filter",
-  async ({ filter, flags }) => {
-    const { page } = await launchKorvane({ env: { SHELL_BROWSER_FLAGS: flags } });
-    await clickOn(page, "Import backup data");
-    const backdrop = "[data-slot=dialog-backdrop]";
-    await page.waitFor(backdrop);
-    const filterOf = (selector: string) => getComputedStyle(document.querySelector(selector) as Element).backdropFilter;
-    await expect.poll(() => page.evaluate(filterOf, backdrop)).toBe(filter);
-  },
-);
