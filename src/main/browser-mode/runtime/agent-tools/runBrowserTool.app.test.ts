@@ -89,7 +89,7 @@ test("a page's text has what is written and chosen in its fields, but no passwor
       <tr><th>SKU<th>Price<th>Stock<th>State</tr>
       <tr><td>A-1<td>$<input value="12.90"> net<td><input type="number" value="4">
         <td><select><option>Draft<option selected>Active</select></tr>
-      <tr><td>A-2<td><input placeholder="0.00"><td><input type="number" value="0"><td>Sold<input value="3" style="opacity: 0"></tr>
+      <tr><td>A-2<td><input placeholder="0.00"><td><input type="number" value="0"><td><input role="combobox">Sold<input value="3" style="opacity: 0"></tr>
     </table>
     <label>Note <textarea>Ships\non Monday</textarea></label>
     <p><input value="7.50"> <input> <input autocomplete="section-acc-1 postal-code" value="1010"></p>

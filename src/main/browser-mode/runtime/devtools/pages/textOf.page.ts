@@ -62,10 +62,11 @@ export function textOf(root: Element, isName = false): string {
   }
 
   function readField(field: Element, cell: Cell | undefined, isStruck: boolean) {
+    // Among plain boxes, the next figure would take the place of an empty one that is left out. One for searching a list
+    // is empty beside what has been chosen there.
+    const content = shownTextOf(field).trim() || (field.matches("[role=combobox]") ? "" : "___");
     // Component libraries keep a choice's code in an unseen field beside its name.
-    if (!field.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return;
-    // Among plain boxes, the next figure would take the place of an empty one that is left out.
-    const content = shownTextOf(field).trim() || "___";
+    if (!content || !field.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return;
     gap ||= " ";
     write(cell ? content.replace(/\s*\n\s*/g, " / ") : content, cell, isStruck);
     gap = " ";
