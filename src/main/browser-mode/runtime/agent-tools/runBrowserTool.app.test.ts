@@ -94,11 +94,15 @@ test("a page's text has what is written and chosen in its fields, but no passwor
     <label>Note <textarea>Ships\non Monday</textarea></label>
     <p><input value="7.50"> <input> <input autocomplete="section-acc-1 postal-code" value="1010"></p>
     <p>Card <input autocomplete="billing cc-number" value="4111"></p>
-    <p>Password <input type="password" value="secret"><input autocomplete="current-password" value="secret"></p>`);
+    <p>Password <input type="password" value="secret"><input autocomplete="current-password" value="secret"></p>
+    <button>Save</button>`);
   expect(await ask("browser_get_text")).toBe(
-    "SKU\tPrice\tStock\tState\nA-1\t$ 12.90 net\t4\tDraft / ✓ Active\nA-2\t___\t0\tSold\nNote Ships\non Monday\n7.50 ___ 1010\nCard\nPassword",
+    "SKU\tPrice\tStock\tState\nA-1\t$ 12.90 net\t4\tDraft / ✓ Active\nA-2\t___\t0\tSold\nNote Ships\non Monday\n7.50 ___ 1010\nCard\nPassword\nSave",
   );
-  expect(JSON.stringify(await ask("browser_snapshot"))).not.toMatch(/4111|secret/);
+  const seen = Object(await ask("browser_snapshot"));
+  expect(JSON.stringify(seen)).not.toMatch(/4111|secret/);
+  // As the text has told it.
+  await ask("browser_click", { elementIndex: seen.elements.at(-1).index, beside: "7.50 ___ 1010" });
 });
 
 test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
