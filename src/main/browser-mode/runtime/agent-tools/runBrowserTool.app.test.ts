@@ -1197,6 +1197,20 @@ test("a look into a new tab waits for its figures, whether the agent or a link h
   }
 });
 
+test("an address is loaded anew when it is opened again, also with a #, and only another # stays in the page", async () => {
+  let loads = 0;
+  const url = sites.serve("https://shop.test/console", (_request, response) => response.end(`Load ${++loads}`));
+  const { ask } = await onForm();
+  for (const [hash, text] of [
+    ["#/orders", "Load 1"],
+    ["#/orders", "Load 2"],
+    ["#/refunds", "Load 2"],
+  ]) {
+    await ask("browser_navigate", { url: url + hash });
+    expect(await ask("browser_get_text")).toBe(text);
+  }
+});
+
 test("a look doesn't wait for what the page before went on asking for", async () => {
   const unanswered = sites.serve("https://other.test/unanswered", () => {});
   sites.serve("https://shop.test/orders", (_request, response) => void setTimeout(() => response.end("None"), 300));

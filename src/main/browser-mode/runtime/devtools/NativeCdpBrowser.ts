@@ -227,6 +227,14 @@ export class NativeCdpBrowser {
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
+    // A page that is only just coming can't tell its address.
+    const isShown = url.includes("#") && new URL(url).href === (await this.findCommittedUrl(pageId).catch(() => {}));
+    if (isShown) {
+      // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
+      await this.navigate(pageId, "about:blank");
+      // The blank page answers once it is there.
+      await this.evaluate(pageId, "");
+    }
     const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
     );
