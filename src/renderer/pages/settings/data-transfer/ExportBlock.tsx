@@ -1,7 +1,8 @@
 import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { useState } from "react";
 import { formatByteSize } from "../../../files/formatByteSize.ts";
-import { useTranslation } from "../../../i18n/useTranslation.ts";
+import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
+import { backupTexts } from "../../../shell/backup/backupTexts.ts";
 import { LoadingState } from "../../../shell/states/LoadingState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Switch } from "../../../ui-kit/controls/Switch.tsx";
@@ -13,6 +14,7 @@ import { TransferBlock } from "./TransferBlock.tsx";
 
 export function ExportBlock() {
   const { t } = useTranslation("settings");
+  const textOf = useTexts(backupTexts);
   const running = useRunningExport((state) => state.running);
   const [includeDownloads, setIncludeDownloads] = useState(running?.includeDownloads ?? true);
   const [isAsking, setIsAsking] = useState(false);
@@ -29,6 +31,7 @@ export function ExportBlock() {
 
   return (
     <TransferBlock title={t("exportDeviceData")} description={t("exportDeviceDataDescription")}>
+      <p className="text-muted-foreground">{textOf("ownFilesStay")}</p>
       <Switch checked={includeDownloads} disabled={running !== null} onChange={setIncludeDownloads}>
         {t("includeDownloads")}
       </Switch>

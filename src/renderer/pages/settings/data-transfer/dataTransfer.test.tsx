@@ -33,6 +33,7 @@ const showDataTransfer = () =>
 
 test("an export takes along the page's own settings, but no stray entry that would fail it", async () => {
   const { bridge, toasts } = await showDataTransfer();
+  expect(screen.getByText(/^Folders that you chose for a chat .* are not included/)).toBeVisible();
   expect(screen.getByText("1 account · 2 companies · 30 files · 1.5 MB")).toBeVisible();
   await userEvent.click(screen.getByRole("switch", { name: "Include downloaded files" }));
   expect(await screen.findByText("1 account · 2 companies · 30 files · 2 KB")).toBeVisible();
