@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readJson, root } from "./project.mjs";
 import { BROWSER, DESKTOP_TOOLS, installPackages, TEST_CLIENTS, TEST_DISPLAY } from "./setup.mjs";
 
@@ -21,7 +22,7 @@ const stages = {
     if (only === undefined) await run([join(root, "scripts/build.mjs")], { NODE_ENV: "production" });
     return counts;
   },
-  unit: async () => [await runTests("--project=node*", "--project=dom*")],
+  unit: async () => [await runTests("--project=node*", "--project=dom*", "--reporter=./scripts/lastTests.mjs")],
   app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
     return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
@@ -30,14 +31,16 @@ const stages = {
 
 const opensWindows = only === undefined || only === "app";
 installPackages(opensWindows ? { ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, ...TEST_CLIENTS } : {});
-const counts = [];
 /** @type {string[]} */
 const failedChecks = [];
+const folder = mkdtempSync(join(tmpdir(), "korvane-tests-"));
+const lastUnitTests = join(folder, "last-unit-tests");
 // The checks are done long before the unit tests, which leave them some of the machine.
-for (const together of [["check", "unit"], ["app"]]) {
-  const wanted = together.filter((name) => only === undefined || only === name);
-  counts.push(...(await Promise.all(wanted.map((name) => stages[name]?.()))).flatMap((found) => found ?? []));
-}
+const [checked, unitTested] = [start("check"), start("unit")];
+// It takes the application tests some seconds to begin.
+await Promise.all([checked, Promise.race([unitTested, untilThere(lastUnitTests)])]);
+const counts = (await Promise.all([checked, unitTested, start("app")])).flat();
+rmSync(folder, { recursive: true });
 // What they found stands among the tests' output.
 for (const title of failedChecks) console.log(`✗ ${title}`);
 const passed = counts.reduce((sum, count) => sum + count.passed, 0);
@@ -45,6 +48,16 @@ const failed = counts.reduce((sum, count) => sum + count.failed, 0);
 const skipped = counts.reduce((sum, count) => sum + (count.skipped ?? 0), 0);
 console.log(`${passed} passed, ${failed} failed, ${skipped} skipped`);
 process.exit(failed > 0 || passed === 0 ? 1 : 0);
+
+/** @param {string} name */
+async function start(name) {
+  return only === undefined || only === name ? ((await stages[name]?.()) ?? []) : [];
+}
+
+/** @param {string} file */
+async function untilThere(file) {
+  while (!existsSync(file)) await sleep(200, undefined, { ref: false });
+}
 
 /**
  * @param {string} title
@@ -63,13 +76,11 @@ async function check(title, tool, ...args) {
  * @param {...string} args
  */
 async function runTests(...args) {
-  const folder = mkdtempSync(join(tmpdir(), "korvane-tests-"));
-  const file = join(folder, "report.json");
+  const file = join(mkdtempSync(join(folder, "run-")), "report.json");
   const reporters = ["default", "json", "./scripts/secondTries.mjs"].map((reporter) => `--reporter=${reporter}`);
   reporters.push(`--outputFile.json=${file}`);
   const ok = await runTool("vitest", ["run", ...args, ...reporters, ...filters]);
   const report = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
-  rmSync(folder, { recursive: true });
   const { numPassedTests: passed = 0, numFailedTests: failed = 0, numPendingTests: skipped = 0 } = report;
   return { passed, failed: ok && passed > 0 ? failed : Math.max(failed, 1), skipped };
 }
@@ -93,7 +104,7 @@ function run(script, env) {
   const child = spawn(process.execPath, script, {
     cwd: root,
     stdio: ["ignore", "inherit", "inherit"],
-    env: { ...process.env, ...env },
+    env: { ...process.env, KORVANE_LAST_TESTS: lastUnitTests, ...env },
   });
   return new Promise((resolve) => child.on("close", (code) => resolve(code === 0)));
 }

@@ -6,6 +6,23 @@ import packageJson from "../package.json" with { type: "json" };
 
 export const VERSION = packageJson.version;
 
+/** What a release's scripts ask for, and only here is set. */
+const CONSTANTS = { __STEERED_RELEASE__: "(true)", __START_LIMIT_MS__: "(45_000)" };
+
+/** Lets a test play the system of the release with these scripts. They are hard links to another's. */
+function steer(scripts: string): void {
+  for (const [name, value] of Object.entries(CONSTANTS)) {
+    const paths = readdirSync(scripts).map((file) => join(scripts, file));
+    const asking = paths.filter((path) => readFileSync(path, "utf8").includes(name));
+    if (asking.length === 0) throw new Error(`No script asks for ${name}`);
+    for (const path of asking) {
+      const code = readFileSync(path, "utf8").replaceAll(name, value);
+      rmSync(path);
+      writeFileSync(path, code);
+    }
+  }
+}
+
 /**
  * The release as `npm run release` makes it, unpacked, and the same one for tests to steer. Making both takes a while,
  * so a file makes them once; whoever installs one gets hard links.
@@ -28,9 +45,7 @@ export function buildReleases() {
   run("tar", "-xzf", archive, "-C", real);
   const steered = join(folder, "steered");
   copy(real, steered);
-  const main = join(steered, "korvane", VERSION, "dist/main");
-  rmSync(main, { recursive: true });
-  script("tests/bundleSteeredMain.mjs", main);
+  steer(join(steered, "korvane", VERSION, "dist/main"));
 
   return {
     real: join(real, "korvane"),

@@ -3,7 +3,7 @@ import { ReleaseFolder } from "../main/update/install/ReleaseFolder.ts";
 import { VersionTrial } from "../main/update/install/VersionTrial.ts";
 import { builtFiles } from "./builtFiles.ts";
 
-// Set only by the build that whole-application tests make of a release (tests/bundleSteeredMain.mjs).
+// Set only in the copy that whole-application tests make of a release (tests/buildReleases.ts).
 declare const __START_LIMIT_MS__: number | undefined;
 
 const { applicationDir } = builtFiles;

@@ -1,4 +1,4 @@
-// Set only by the build that whole-application tests make of a release (tests/steeredRelease.ts).
+// Set only in the copy that whole-application tests make of a release (tests/buildReleases.ts).
 declare const __STEERED_RELEASE__: boolean | undefined;
 
 /** Whether a test may play the system through the environment. In what users get, nobody may. */

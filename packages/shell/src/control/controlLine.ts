@@ -11,8 +11,14 @@ export interface PageStatus {
   documents?: number;
 }
 
+export function isSettled(status: PageStatus): status is PageStatus & { windowId: number } {
+  return status.windowId !== undefined && status.state !== "loading";
+}
+
 export interface RemoteControl extends LiveControl {
   pageStatus(index: number): Promise<PageStatus>;
+  /** As soon as the window has loaded or crashed, or after a second without that: a start would be asked 50 times in it. */
+  pageOnceSettled(index: number): Promise<PageStatus>;
   /** Sends a DevTools command to the page of the window with that index. No answer: it has yet to open or load. */
   command(index: number, method: string, params: object): Promise<{ result: unknown } | undefined>;
   /** Also loads a page again that has crashed. */

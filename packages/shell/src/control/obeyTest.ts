@@ -1,9 +1,20 @@
 import { connect } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { ChromiumWindows } from "../chromium/ChromiumWindows.ts";
 import type { ChromiumWindow } from "../chromium/window/ChromiumWindow.ts";
 import { toRejection } from "../messaging/PageConnection.ts";
 import type { LiveControl } from "../scripted/liveControl.ts";
-import { type ControlRequest, type PageStatus, type RemoteControl, readMessages, writeMessage } from "./controlLine.ts";
+import {
+  type ControlRequest,
+  isSettled,
+  type PageStatus,
+  type RemoteControl,
+  readMessages,
+  writeMessage,
+} from "./controlLine.ts";
+
+const PATIENCE_MS = 1000;
+const INTERVAL_MS = 20;
 
 /** Lets the test that listens on `socketPath` steer this main process, which ends when that test does. */
 export function obeyTest(socketPath: string, live: LiveControl, windows: ChromiumWindows): void {
@@ -29,6 +40,12 @@ function pageControl(windows: ChromiumWindows): Omit<RemoteControl, keyof LiveCo
 
   return {
     pageStatus: async (index) => statusOf(windows.all()[index]),
+    async pageOnceSettled(index) {
+      for (const deadline = performance.now() + PATIENCE_MS; ; await sleep(INTERVAL_MS, undefined, { ref: false })) {
+        const status = statusOf(windows.all()[index]);
+        if (isSettled(status) || performance.now() > deadline) return status;
+      }
+    },
     async command(index, method, params) {
       const { state, windowId } = statusOf(windows.all()[index]);
       if (state === "crashed") throw new Error("The page has crashed.");

@@ -142,10 +142,12 @@ export async function killAll(processIds: () => number[]): Promise<void> {
   // A child is found only through its parent, so those seen once are remembered.
   const seen = new Set<number>();
   await waitUntil("the application's processes to end", () => {
-    for (const pid of processIds()) seen.add(pid);
-    for (const pid of seen) {
-      if (isAlive(pid)) signal(pid, "SIGKILL");
-      else seen.delete(pid);
+    for (const pid of seen) if (!isAlive(pid)) seen.delete(pid);
+    // Looking for more reads of every process on this machine.
+    if (seen.size > 0) return false;
+    for (const pid of processIds().filter(isAlive)) {
+      signal(pid, "SIGKILL");
+      seen.add(pid);
     }
     return seen.size === 0;
   });

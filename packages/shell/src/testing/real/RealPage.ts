@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Point, PointerButton, TestPage } from "../../api/control.ts";
 import type { ResultOf } from "../../chromium/devtools/protocol.ts";
-import type { PageStatus } from "../../control/controlLine.ts";
+import { isSettled, type PageStatus } from "../../control/controlLine.ts";
 import { decode, encode } from "../../messaging/codec.ts";
 import { ShellUnavailableError } from "../../ShellUnavailableError.ts";
 import { allowEnding, type ControlServer } from "./ControlServer.ts";
@@ -210,8 +210,8 @@ export class RealPage implements TestPage {
 
   #settled(): Promise<PageStatus & { windowId: number }> {
     return waitUntil(`window ${this.index} to open and load`, async () => {
-      const status = await this.control.call("pageStatus", this.index).catch(allowEnding);
-      return status?.windowId !== undefined && status.state !== "loading" && { ...status, windowId: status.windowId };
+      const status = await this.control.call("pageOnceSettled", this.index).catch(allowEnding);
+      return status && isSettled(status) && status;
     });
   }
 
