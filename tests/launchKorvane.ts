@@ -16,6 +16,7 @@ import { getAppProfile } from "../src/main/app/appProfile.ts";
 import { resolveUserDataPaths, type UserDataPaths } from "../src/main/app/userDataPaths.ts";
 import { mainLogPath } from "../src/main/telemetry/log/logFile.ts";
 import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
+import { KeptScripts } from "./keptScripts.ts";
 
 export const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
 const BOARD_TEMPLATES = join(import.meta.dirname, "../packages/agent-core/catalog/board-templates");
@@ -76,9 +77,14 @@ export type HealthRecord = { type: string; observer: "detached" | "utility" } & 
 /** The built application in a fresh home, with local services of its own. All of it is gone when the test ends. */
 export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korvane> {
   const { services: serviceOptions, prepare, signIn: person, atEnd = withTheTest, ...launch } = options;
-  const services = await startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, ...serviceOptions });
+  const keptScripts = process.env.TESTED_KEPT_SCRIPTS;
+  const scripts = keptScripts ? new KeptScripts(keptScripts) : undefined;
+  const startServices = (port?: number) =>
+    startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, port, ...serviceOptions });
+  // Another program may have taken the port.
+  const services = await startServices(scripts?.servicesPort).catch(() => startServices());
   atEnd(() => services.close());
-  const machine = createMachine(services, atEnd);
+  const machine = createMachine(services, atEnd, scripts);
   await prepare?.(machine);
   const korvane = await launchOn(machine, launch);
   if (person) await korvane.signIn(person === true ? {} : person);
@@ -86,10 +92,12 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
 }
 
 /** With a fresh home, which goes once the launches in it have ended. */
-function createMachine(services: LocalServices, atEnd: AtEnd): Machine {
+function createMachine(services: LocalServices, atEnd: AtEnd, scripts?: KeptScripts): Machine {
   const home = mkdtempSync(join(tmpdir(), "korvane-home-"));
+  scripts?.putInto(home);
   atEnd(async () => {
     await killAll(() => processFamily(home));
+    scripts?.takeFrom(home);
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
   const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));
