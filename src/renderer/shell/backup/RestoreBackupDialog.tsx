@@ -4,6 +4,7 @@ import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Checkbox } from "../../ui-kit/controls/Checkbox.tsx";
 import { Input } from "../../ui-kit/controls/Input.tsx";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
+import { LostAccountsNote } from "./LostAccountsNote.tsx";
 import { useBackupRestore, type VerifiedBackup } from "./useBackupRestore.ts";
 
 export function RestoreBackupDialog({ open, onClose }: { open: boolean; onClose(): void }) {
@@ -89,6 +90,7 @@ function BackupConfirmation({ backup: { status, file, preview }, onChangeFile, o
         </Button>
       </div>
       <p className="text-muted-foreground">{t("backupPreviewSummary", { accounts, companies, files })}</p>
+      <LostAccountsNote preview={preview} />
       {count > 0 && <p className="text-warning">{t("backupSkippedSymlinks", { count })}</p>}
       <Checkbox
         className="mt-2 items-start *:first:mt-0.5"

@@ -2,6 +2,7 @@ import { ArrowCounterClockwiseIcon } from "@phosphor-icons/react/ArrowCounterClo
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { backupTexts } from "../../../shell/backup/backupTexts.ts";
+import { LostAccountsNote } from "../../../shell/backup/LostAccountsNote.tsx";
 import { useBackupRestore } from "../../../shell/backup/useBackupRestore.ts";
 import { StoresCloseNote } from "../../../shell/companies/StoresCloseNote.tsx";
 import { useSessionScope } from "../../../shell/state/sessionScope.ts";
@@ -71,6 +72,7 @@ function Contents({ preview }: { preview: BackupPreview }) {
       <p className="text-foreground">{t("backupPreviewSummary", { accounts, companies, files })}</p>
       <p>{t(preview.requiresReplace ? "backupReplacesCurrent" : "backupRestoresEmpty")}</p>
       {isOthers && <p className="text-warning">{textOf("othersBackup")}</p>}
+      <LostAccountsNote preview={preview} />
       {count > 0 && <p className="text-warning">{t("backupSkippedSymlinks", { count })}</p>}
     </div>
   );
