@@ -35,7 +35,7 @@ test("imports the previewed file once it is confirmed, can try again after a fai
   page.bridge("pickImportPath").mockResolvedValue(null);
   await userEvent.click(button("Change backup file"));
   expect(screen.getByText("1 account · 2 companies · 30 files")).toBeVisible();
-  expect(screen.getByText(/^It lacks an account/)).toBeVisible();
+  expect(screen.getByText(/^The backup lacks an account/)).toBeVisible();
 
   page.bridge("importData").mockRejectedValueOnce(new Error("ENOSPC"));
   await userEvent.click(screen.getByRole("checkbox"));

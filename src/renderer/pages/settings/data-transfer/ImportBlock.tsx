@@ -2,7 +2,6 @@ import { ArrowCounterClockwiseIcon } from "@phosphor-icons/react/ArrowCounterClo
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { backupTexts } from "../../../shell/backup/backupTexts.ts";
-import { LostAccountsNote } from "../../../shell/backup/LostAccountsNote.tsx";
 import { useBackupRestore } from "../../../shell/backup/useBackupRestore.ts";
 import { StoresCloseNote } from "../../../shell/companies/StoresCloseNote.tsx";
 import { useSessionScope } from "../../../shell/state/sessionScope.ts";
@@ -67,12 +66,13 @@ function Contents({ preview }: { preview: BackupPreview }) {
   const { accountId = "" } = useSessionScope() ?? {};
   const { accountCount: accounts, companyCount: companies, fileCount: files, skippedSymlinkCount: count } = preview;
   const isOthers = accounts > 0 && !preview.accountIds.includes(accountId);
+  const lacksColleague = preview.missingAccountIds.some((id) => id !== accountId);
   return (
     <div className="w-full rounded-md bg-gray-50 px-3 py-2 text-muted-foreground">
       <p className="text-foreground">{t("backupPreviewSummary", { accounts, companies, files })}</p>
       <p>{t(preview.requiresReplace ? "backupReplacesCurrent" : "backupRestoresEmpty")}</p>
       {isOthers && <p className="text-warning">{textOf("othersBackup")}</p>}
-      <LostAccountsNote preview={preview} />
+      {lacksColleague && <p className="text-warning">{textOf("lacksAccounts")}</p>}
       {count > 0 && <p className="text-warning">{t("backupSkippedSymlinks", { count })}</p>}
     </div>
   );

@@ -153,7 +153,7 @@ test("only a validated and acknowledged file can be imported, and another one st
   expect(screen.getByText(/will replace this device's transferable data\.$/)).toBeVisible();
   expect(screen.getByText(/^2 symbolic links/)).toBeVisible();
   expect(screen.getByText(/another account/)).toBeVisible();
-  expect(screen.getByText(/^It lacks an account/)).toBeVisible();
+  expect(screen.getByText(/^The backup lacks an account/)).toBeVisible();
   expect(screen.getByText(/^Open store browsers will close/)).toBeVisible();
   bridge("importData").mockRejectedValueOnce(new Error("Backup changed after preview"));
   await userEvent.click(acknowledgement);
