@@ -140,6 +140,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
   ]);
   expect(readdirSync(join(from, ".data-transfer/export"))).toEqual([]);
 
+  put(join(to, "korvane/accounts/colleague/companies/c1/store.sqlite"), "theirs");
   const { service } = startOn(to);
   const preview = await service.preflightImport(backupPath);
   expect(preview).toMatchObject({
@@ -147,6 +148,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
     companyCount: 1,
     skippedSymlinkCount: 1,
     requiresReplace: true,
+    missingAccountIds: ["colleague"],
   });
   expect(await importInto(service, backupPath, preview.backupSha256)).toEqual({ rendererPreferences: PREFERENCES });
 

@@ -12,6 +12,8 @@ export interface BackupPreview {
   fileCount: number;
   accountCount: number;
   accountIds: string[];
+  /** Those that have data on this device, but none in the archive. */
+  missingAccountIds: string[];
   companyCount: number;
   browserProfileCount: number;
   downloadFileCount: number;

@@ -28,7 +28,7 @@ export interface Sheet extends SpreadsheetSheetInfo {
   textAt(row: number, column: number): string;
   /** Up to the row's last cell, which may show nothing. */
   columnsIn(row: number): number;
-  /** By a filter, say. */
+  /** By a filter, say, or with its whole sheet. */
   isHidden(row: number): boolean;
 }
 
@@ -71,11 +71,12 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, numberText = fo
     if (typeof v === "number" && t !== "e") return numberText(formatWith, code, v, shown);
     return shown ?? (t === "e" ? library.utils.format_cell({ t, v }) : formatWith(String(z), v));
   };
-  return SheetNames.map((name) => {
+  return SheetNames.map((name, index) => {
     const sheet = Sheets[name];
     // The library passes over a sheet that it can't read.
     if (!sheet) throw new Error(`The sheet "${name}" can't be read`);
-    return readSheet(name, sheet, format, awaitsResults(Workbook));
+    const read = readSheet(name, sheet, format, awaitsResults(Workbook));
+    return Workbook?.Sheets?.[index]?.Hidden ? { ...read, isHidden: () => true } : read;
   });
 }
 

@@ -54,12 +54,17 @@ test("numbers are exact, dates have their year, and empty rows cost one line", a
   expect(content).toBe(`${cells.map(([, , text]) => text).join()}\n(empty rows: 4999)\nend\n`);
 });
 
-test("each row that a filter hides says so, as the next piece may begin there", async () => {
-  const sheet = utils.aoa_to_sheet([["sku"], ["A-1"], ["A-2"], ["A-3"]]);
-  sheet["!rows"] = [{}, { hidden: true }, { hidden: true }];
-  const bytes = write({ SheetNames: ["Stock"], Sheets: { Stock: sheet } }, { type: "array", cellStyles: true });
+test("each row that a filter or its sheet hides says so, as the next piece may begin there", async () => {
+  const stock = utils.aoa_to_sheet([["sku"], ["A-1"], ["A-2"], ["A-3"]]);
+  stock["!rows"] = [{}, { hidden: true }, { hidden: true }];
+  const book = {
+    SheetNames: ["Old", "Stock"],
+    Sheets: { Old: utils.aoa_to_sheet([["sku"], ["A-1"]]), Stock: stock },
+    Workbook: { Sheets: [{ Hidden: 1 as const }, {}] },
+  };
+  const bytes = write(book, { type: "array", cellStyles: true });
   const { content } = textOfSheets(await readSheets(new Uint8Array(bytes)), 0, 1_000);
-  expect(content).toBe("sku\n(hidden) A-1\n(hidden) A-2\nA-3\n");
+  expect(content).toBe("## Old\n(hidden) sku\n(hidden) A-1\n## Stock\nsku\n(hidden) A-1\n(hidden) A-2\nA-3\n");
 });
 
 test("of an OpenDocument workbook each cell says what it shows, whichever format its column has", async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Platform } from "@korvane/shell";
+import { difference } from "es-toolkit";
 import type { BackupPreview } from "#shared/dataTransfer/backupImport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { accountIdsIn, countContents } from "../content/archivePaths.ts";
@@ -21,15 +22,18 @@ export async function previewBackup({ backupPath, userDataDir }: BackupChoice): 
   try {
     const { manifest, entries, archiveSha256 } = await openBackup({ backupPath, stagingDir });
     const paths = entries.map(({ path }) => path);
+    const accountIds = accountIdsIn(paths);
+    const here = collectExportFiles(userDataDir, { includeDownloads: true }).files.map(({ path }) => path);
     return {
       createdAt: manifest.createdAt,
       appVersion: manifest.appVersion,
       backupSha256: archiveSha256,
       fileCount: entries.length,
       ...countContents(paths),
-      accountIds: accountIdsIn(paths),
+      accountIds,
+      missingAccountIds: difference(accountIdsIn(here), accountIds),
       skippedSymlinkCount: manifest.skippedSymlinks?.length ?? manifest.skippedSymlinkCount ?? 0,
-      requiresReplace: collectExportFiles(userDataDir, { includeDownloads: true }).files.length > 0,
+      requiresReplace: here.length > 0,
     };
   } finally {
     await removeDirWithRetry(stagingDir);

@@ -7,7 +7,14 @@ import { scriptPage } from "../scriptedPage.fixture.tsx";
 import { classifyExportError, classifyImportError, describeBackupImportFailure } from "./backupFailures.ts";
 import { RestoreBackupDialog } from "./RestoreBackupDialog.tsx";
 
-const PREVIEW = { backupSha256: "abc", accountCount: 1, companyCount: 2, fileCount: 30, skippedSymlinkCount: 0 };
+const PREVIEW = {
+  backupSha256: "abc",
+  accountCount: 1,
+  missingAccountIds: ["a2"],
+  companyCount: 2,
+  fileCount: 30,
+  skippedSymlinkCount: 0,
+};
 
 const button = (name: string) => screen.getByRole("button", { name });
 
@@ -28,6 +35,7 @@ test("imports the previewed file once it is confirmed, can try again after a fai
   page.bridge("pickImportPath").mockResolvedValue(null);
   await userEvent.click(button("Change backup file"));
   expect(screen.getByText("1 account · 2 companies · 30 files")).toBeVisible();
+  expect(screen.getByText(/^The backup lacks an account/)).toBeVisible();
 
   page.bridge("importData").mockRejectedValueOnce(new Error("ENOSPC"));
   await userEvent.click(screen.getByRole("checkbox"));

@@ -1,9 +1,10 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
-import { useTranslation } from "../../i18n/useTranslation.ts";
+import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { Checkbox } from "../../ui-kit/controls/Checkbox.tsx";
 import { Input } from "../../ui-kit/controls/Input.tsx";
 import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
+import { backupTexts } from "./backupTexts.ts";
 import { useBackupRestore, type VerifiedBackup } from "./useBackupRestore.ts";
 
 export function RestoreBackupDialog({ open, onClose }: { open: boolean; onClose(): void }) {
@@ -78,6 +79,7 @@ interface BackupConfirmationProps {
 
 function BackupConfirmation({ backup: { status, file, preview }, onChangeFile, onConfirm }: BackupConfirmationProps) {
   const { t } = useTranslation("common");
+  const textOf = useTexts(backupTexts);
   const { accountCount: accounts, companyCount: companies, fileCount: files, skippedSymlinkCount: count } = preview;
   const isImporting = status === "importing";
   return (
@@ -89,6 +91,7 @@ function BackupConfirmation({ backup: { status, file, preview }, onChangeFile, o
         </Button>
       </div>
       <p className="text-muted-foreground">{t("backupPreviewSummary", { accounts, companies, files })}</p>
+      {preview.missingAccountIds.length > 0 && <p className="text-warning">{textOf("lacksAccounts")}</p>}
       {count > 0 && <p className="text-warning">{t("backupSkippedSymlinks", { count })}</p>}
       <Checkbox
         className="mt-2 items-start *:first:mt-0.5"

@@ -66,11 +66,13 @@ function Contents({ preview }: { preview: BackupPreview }) {
   const { accountId = "" } = useSessionScope() ?? {};
   const { accountCount: accounts, companyCount: companies, fileCount: files, skippedSymlinkCount: count } = preview;
   const isOthers = accounts > 0 && !preview.accountIds.includes(accountId);
+  const lacksColleague = preview.missingAccountIds.some((id) => id !== accountId);
   return (
     <div className="w-full rounded-md bg-gray-50 px-3 py-2 text-muted-foreground">
       <p className="text-foreground">{t("backupPreviewSummary", { accounts, companies, files })}</p>
       <p>{t(preview.requiresReplace ? "backupReplacesCurrent" : "backupRestoresEmpty")}</p>
       {isOthers && <p className="text-warning">{textOf("othersBackup")}</p>}
+      {lacksColleague && <p className="text-warning">{textOf("lacksAccounts")}</p>}
       {count > 0 && <p className="text-warning">{t("backupSkippedSymlinks", { count })}</p>}
     </div>
   );

@@ -113,10 +113,22 @@ test("only a validated and acknowledged file can be imported, and another one st
   const { bridge, toasts } = await showDataTransfer();
   const acknowledgement = screen.getByRole("switch", { name: /^I understand/ });
   const accountIds = [getSessionScope()?.accountId];
-  const preview = { ...ESTIMATE, accountIds, backupSha256: "abc", requiresReplace: false, skippedSymlinkCount: 0 };
-  bridge("preflightImport").mockResolvedValueOnce({ ...preview, accountCount: 0, accountIds: [] });
+  const preview = {
+    ...ESTIMATE,
+    accountIds,
+    missingAccountIds: [] as unknown[],
+    backupSha256: "abc",
+    requiresReplace: false,
+    skippedSymlinkCount: 0,
+  };
+  bridge("preflightImport").mockResolvedValueOnce({
+    ...preview,
+    accountCount: 0,
+    accountIds: [],
+    missingAccountIds: accountIds,
+  });
   await press("Select backup file");
-  expect(screen.queryByText(/another account/)).toBeNull();
+  expect(screen.queryByText(/another account|lacks an account/)).toBeNull();
   bridge("preflightImport").mockResolvedValueOnce(preview);
   await press("Select backup file");
   expect(screen.getByText(/^This device has no transferable data/)).toBeVisible();
@@ -134,6 +146,7 @@ test("only a validated and acknowledged file can be imported, and another one st
   bridge("preflightImport").mockResolvedValueOnce({
     ...preview,
     accountIds: ["a colleague"],
+    missingAccountIds: [...accountIds, "another colleague"],
     requiresReplace: true,
     skippedSymlinkCount: 2,
   });
@@ -141,6 +154,7 @@ test("only a validated and acknowledged file can be imported, and another one st
   expect(screen.getByText(/will replace this device's transferable data\.$/)).toBeVisible();
   expect(screen.getByText(/^2 symbolic links/)).toBeVisible();
   expect(screen.getByText(/another account/)).toBeVisible();
+  expect(screen.getByText(/^The backup lacks an account/)).toBeVisible();
   expect(screen.getByText(/^Open store browsers will close/)).toBeVisible();
   bridge("importData").mockRejectedValueOnce(new Error("Backup changed after preview"));
   await userEvent.click(acknowledgement);
