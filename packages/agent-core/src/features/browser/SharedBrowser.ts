@@ -4,7 +4,15 @@ import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 export const BrowserTabs = z.array(
-  openRecord({ pageId: z.string(), index: z.number(), url: z.string(), title: z.string(), active: z.boolean() }),
+  openRecord({
+    pageId: z.string(),
+    index: z.number(),
+    url: z.string(),
+    title: z.string(),
+    active: z.boolean(),
+    /** Opened for a session, which has only read there. The person hasn't been there. */
+    isUnused: z.boolean().optional(),
+  }),
 );
 const ChosenTab = openRecord({ pageId: z.string() });
 
@@ -51,9 +59,14 @@ export class SharedBrowser {
     const entered = this.tabOf(run);
     if (entered) return entered;
     const { sessionId, logicalTurnId } = run.turn;
-    const open = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
+    const listed = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
     const others = [...this.#tabs.values()].filter((tab) => tab.sessionId !== sessionId);
     const taken = others.filter((tab) => isAtWork(tab, run)).map(({ pageId }) => pageId);
+    // Beside what somebody is writing, each run may have opened the same address anew. The latest stays for them to see.
+    const unused = listed.filter((tab) => tab.isUnused && !taken.includes(tab.pageId));
+    const repeated = unused.filter((tab) => tab !== unused.findLast(({ url }) => url === tab.url));
+    for (const { pageId } of repeated) await ask(BROWSER_TOOLS.CLOSE_TAB, { pageId }).catch(() => {});
+    const open = listed.filter((tab) => !repeated.includes(tab));
     const earlier = this.#tabs.get(sessionId);
     const left = others.filter(({ isOurs }) => isOurs).map(({ pageId }) => pageId);
     const inFront = open.find(({ active }) => active)?.pageId;

@@ -144,7 +144,8 @@ export class ToolPages {
   private async open(isBehind: boolean): Promise<string> {
     const { browser, livePages, policeNewPage } = this.parts;
     const pageId = await browser.createPage("about:blank", { background: isBehind });
-    if (!isBehind) livePages.choosePage(this.storeKey, pageId);
+    if (isBehind) livePages.unused.add(pageId);
+    else livePages.choosePage(this.storeKey, pageId);
     // A page may greet by a message.
     await browser.dialogs.watch(pageId);
     await policeNewPage(pageId);
