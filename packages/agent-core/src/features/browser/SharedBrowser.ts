@@ -59,20 +59,20 @@ export class SharedBrowser {
     const entered = this.tabOf(run);
     if (entered) return entered;
     const { sessionId, logicalTurnId } = run.turn;
-    const listed = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
+    const open = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
     const others = [...this.#tabs.values()].filter((tab) => tab.sessionId !== sessionId);
     const taken = others.filter((tab) => isAtWork(tab, run)).map(({ pageId }) => pageId);
-    // Beside what somebody is writing, each run may have opened the same address anew. The latest stays for them to see.
-    const unused = listed.filter((tab) => tab.isUnused && !taken.includes(tab.pageId));
-    const repeated = unused.filter((tab) => tab !== unused.findLast(({ url }) => url === tab.url));
-    for (const { pageId } of repeated) await ask(BROWSER_TOOLS.CLOSE_TAB, { pageId }).catch(() => {});
-    const open = listed.filter((tab) => !repeated.includes(tab));
     const earlier = this.#tabs.get(sessionId);
     const left = others.filter(({ isOurs }) => isOurs).map(({ pageId }) => pageId);
     const inFront = open.find(({ active }) => active)?.pageId;
     const pageId = [inFront, earlier?.pageId, ...left].find(
       (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
     );
+    // Beside what somebody is writing, each run may have opened the same address anew. The latest stays for them to see.
+    const unused = open.filter((tab) => tab.isUnused && ![...taken, pageId].includes(tab.pageId));
+    const repeated = unused.filter((tab) => tab !== unused.findLast(({ url }) => url === tab.url));
+    for (const tab of repeated)
+      await ask(BROWSER_TOOLS.CLOSE_TAB, { pageId: tab.pageId, ifUnused: true }).catch(() => {});
     const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);
     const tab = {
       sessionId,

@@ -222,7 +222,9 @@ const TOOLS: Record<string, ToolWork> = {
     return pages.switchTo({ pageId, index });
   },
   [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) =>
-    pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
+    params.flag("ifUnused")
+      ? pages.closeUnused(params.requiredString("pageId"))
+      : pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),
