@@ -11,8 +11,12 @@ function openBrowser(...pageIds: string[]) {
   const ask: AskBrowser = async (tool, params) => {
     const { pageId = `new ${pageIds.length}` } = Object(params);
     if (tool === "browser_new_tab") pageIds.push(pageId);
+    if (tool === "browser_close_tab") pageIds.splice(pageIds.indexOf(pageId), 1);
     if (tool !== "browser_tabs") return { pageId };
-    return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: id === person.pageId }));
+    return pageIds.map((id, index) => {
+      const [active, isUnused] = [id === person.pageId, id.startsWith("new")];
+      return { pageId: id, index, url: "", title: "", active, isUnused };
+    });
   };
   const latestOf = (id: string) => ({ logicalTurnId: "1", status: waiting.includes(id) ? "waiting" : "completed" });
   function runOf(sessionId: string, logicalTurnId = "1") {
@@ -47,6 +51,15 @@ test("nobody gets the tab of a turn that works or waits for the user, nor one th
   person.pageId = "gone";
   expect(await enter(runOf("d"))).toMatchObject({ pageId: "new 3" });
   expect(pageIds).toEqual(["shop", "mail", "new 2", "new 3"]);
+});
+
+test("a session goes on in its own tab, also when a later one shows the same", async () => {
+  const { runOf, enter, pageIds } = openBrowser("shop");
+  const [inFront, second, third] = ["a", "b", "c"].map((id) => runOf(id));
+  for (const run of [inFront, second, third]) if (run) await enter(run);
+  for (const run of [second, third]) run?.abort();
+  expect(await enter(runOf("b", "2"))).toMatchObject({ pageId: "new 1" });
+  expect(pageIds).toEqual(["shop", "new 1", "new 2"]);
 });
 
 test("an address opens beside what the user has typed in any tab, and the session goes on there", async () => {

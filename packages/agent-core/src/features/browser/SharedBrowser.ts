@@ -4,7 +4,15 @@ import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 export const BrowserTabs = z.array(
-  openRecord({ pageId: z.string(), index: z.number(), url: z.string(), title: z.string(), active: z.boolean() }),
+  openRecord({
+    pageId: z.string(),
+    index: z.number(),
+    url: z.string(),
+    title: z.string(),
+    active: z.boolean(),
+    /** Opened for a session, which has only read there. The person hasn't been there. */
+    isUnused: z.boolean().optional(),
+  }),
 );
 const ChosenTab = openRecord({ pageId: z.string() });
 
@@ -60,6 +68,11 @@ export class SharedBrowser {
     const pageId = [inFront, earlier?.pageId, ...left].find(
       (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
     );
+    // Beside what somebody is writing, each run may have opened the same address anew. The latest stays for them to see.
+    const unused = open.filter((tab) => tab.isUnused && ![...taken, pageId].includes(tab.pageId));
+    const repeated = unused.filter((tab) => tab !== unused.findLast(({ url }) => url === tab.url));
+    for (const tab of repeated)
+      await ask(BROWSER_TOOLS.CLOSE_TAB, { pageId: tab.pageId, ifUnused: true }).catch(() => {});
     const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);
     const tab = {
       sessionId,

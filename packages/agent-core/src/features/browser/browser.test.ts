@@ -497,6 +497,42 @@ test("sessions that browse at once each read their own page, and later ones use 
   expect(tabs).toHaveLength(3);
 });
 
+const ADDRESS = "https://a.example";
+test.each([
+  [
+    "are done leave one tab of each address to be seen, and those that somebody has used",
+    {},
+    ["run 2", "run 3", "run 4"],
+  ],
+  [
+    "wait for an answer keep their tabs",
+    { model: modelStepping(["bm_navigate", { url: ADDRESS }], ["bm_navigate", { url: "https://spy.example" }]) },
+    ["run 1", "run 2", "run 3", "run 4"],
+  ],
+])("beside a half-written text, runs that %s", async (_, options, left) => {
+  const { agent, window } = await agentWithBrowser(options);
+  const tabs = new Map<string, object>([
+    ["letter", { url: "https://mail.example", active: true }],
+    ["seen", { url: ADDRESS }],
+  ]);
+  let runs = 0;
+  const play: Record<string, (params: { url: string; pageId: string }) => unknown> = {
+    browser_tabs: () => [...tabs].map(([pageId, tab], index) => ({ pageId, index, title: "", active: false, ...tab })),
+    browser_navigate({ url }) {
+      const pageId = `run ${++runs}`;
+      tabs.set(pageId, { url, isUnused: true });
+      return { pageId };
+    },
+    browser_close_tab: ({ pageId }) => void tabs.delete(pageId),
+  };
+  agent.serveBrowser = (port) =>
+    port.on("message", ({ requestId, tool, params }) =>
+      port.postMessage({ requestId, ok: true, result: play[tool]?.(params) ?? RESULTS[tool] }),
+    );
+  for (const address of [ADDRESS, "https://b.example", ADDRESS, ADDRESS]) await window.run(`browse ${address}`);
+  expect([...tabs.keys()]).toEqual(["letter", "seen", ...left]);
+});
+
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {
   const acting = ["bm_click", "bm_click_by_coordinates", "bm_type", "bm_evaluate", "bm_close_tab"];
   const args = { elementIndex: 0, index: 0, x: 0, y: 0, text: "a", expression: "1" };

@@ -121,6 +121,15 @@ export class ToolPages {
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }
 
+  /** Not when the person has come there meanwhile, or has it before them in another window. */
+  async closeUnused(pageId: string): Promise<void> {
+    const { browser, livePages } = this.parts;
+    // What the agent has read in the last minutes counts as seen, too. One that doesn't answer isn't asked at each turn.
+    const leave = () => void livePages.unused.delete(pageId);
+    const isHidden = await browser.evaluate(pageId, "document.hidden").catch(leave);
+    if (isHidden && livePages.unused.has(pageId)) await this.close({ pageId });
+  }
+
   /** A page can open another by itself, also a moment later, which then lies over the one that the person is in. */
   keepInFront<Result>(work: () => Promise<Result>): Promise<Result> {
     const { ownPageId, chosenPageId: before } = this;
@@ -144,7 +153,8 @@ export class ToolPages {
   private async open(isBehind: boolean): Promise<string> {
     const { browser, livePages, policeNewPage } = this.parts;
     const pageId = await browser.createPage("about:blank", { background: isBehind });
-    if (!isBehind) livePages.choosePage(this.storeKey, pageId);
+    if (isBehind) livePages.unused.add(pageId);
+    else livePages.choosePage(this.storeKey, pageId);
     // A page may greet by a message.
     await browser.dialogs.watch(pageId);
     await policeNewPage(pageId);

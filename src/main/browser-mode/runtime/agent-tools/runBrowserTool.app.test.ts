@@ -1681,6 +1681,20 @@ test("a caller works in its own tab behind the others, and hears when it has gon
 
   const opened = Object(await ask("browser_new_tab", { url: "https://shop.test/new" }, own));
   expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);
+  // Until it does more there than read, or the person comes.
+  const newTabs = async () => Object(await ask("browser_tabs")).slice(-2);
+  const url = "https://shop.test/newer";
+  const newer = { ...own, ...Object(await ask("browser_new_tab", { url }, own)) };
+  await ask("browser_get_text", {}, newer);
+  expect(await newTabs()).toMatchObject([{ isUnused: true }, { isUnused: true }]);
+  const unread = Object(await ask("browser_new_tab", { url }, own));
+  // The page that was just read is kept as if it were in front.
+  for (const { pageId } of [newer, unread]) await ask("browser_close_tab", { pageId, ifUnused: true });
+  expect(await newTabs()).toMatchObject([{ pageId: opened.pageId }, { pageId: newer.pageId }]);
+  await ask("browser_evaluate", { expression: "1", seenUrl: url }, newer);
+  for (const { pageId } of [opened, { pageId: inFront }])
+    manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  expect(await newTabs()).toMatchObject([{ isUnused: false }, { isUnused: false }]);
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");

@@ -103,6 +103,8 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     const { browser, pages, rule } = scope;
     const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
     rule.assertWebPage(url);
+    // Only who is to do something there names the page that was seen.
+    if (scope.params.string("seenUrl") !== undefined) scope.manager.pages.unused.delete(pageId);
     await browser.awakePages.wake(pageId);
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
@@ -209,7 +211,8 @@ const TOOLS: Record<string, ToolWork> = {
     },
     { choosePage: ({ params }) => params.requiredString("pageId") },
   ),
-  [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
+  [BROWSER_TOOLS.TABS]: async ({ pages, manager }) =>
+    (await pages.list()).map((page) => ({ ...page, isUnused: manager.pages.unused.has(page.pageId) })),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
     pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind") || undefined),
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params, target }) => {
@@ -219,7 +222,9 @@ const TOOLS: Record<string, ToolWork> = {
     return pages.switchTo({ pageId, index });
   },
   [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) =>
-    pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
+    params.flag("ifUnused")
+      ? pages.closeUnused(params.requiredString("pageId"))
+      : pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),
