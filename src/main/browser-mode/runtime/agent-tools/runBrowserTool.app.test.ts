@@ -560,8 +560,8 @@ test("a choice opens by its number whose field lies unseen below or beside what 
   const { ask, evaluate } =
     await onForm(`<style>div { position: relative; height: 30px } b { position: absolute; inset: 0 }</style>
     <div onclick="did.push('status')"><i><input role="combobox" readonly style="opacity: 0"></i><b>All</b></div>
-    <div onclick="did.push('order')"><b>Newest</b><input role="combobox" readonly style="opacity: 0; width: 0"></div>
-    <div onclick="did.push('wrong')"><input role="combobox" placeholder="City"><b>Loading</b></div><script>did = []</script>`);
+    <div onclick="did.push('order')"><b>Newest</b><input role="combobox" readonly style="opacity: 0; width: 0"><s onclick="did.push('emptied')">×</s></div>
+    <div onclick="did.push('wrong')"><input role="combobox"><b>Accept all</b></div><script>did = []</script>`);
   await ask("browser_snapshot");
   for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
   await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("covered");

@@ -11,15 +11,16 @@ export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):
 
 /**
  * Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label, or
- * what is drawn right behind such a box, or else around it, where no other control is. So it is with choices, but the label
- * of one only names it.
+ * what is drawn right behind such a box, or else around it, where no other control is. A choice is what is around it: its
+ * label only names it, and behind it may be a cross that empties it.
  */
 export function shownPartOf(element: Element): Element {
   const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
   if (!element.matches(OFTEN_UNSEEN) || (offsetWidth > 1 && offsetHeight > 1)) return element;
   const { parentElement: around, nextElementSibling: behind } = element;
   const isAlone = around?.querySelectorAll(INTERACTIVE).length === 1;
-  return (!element.matches(CHOICE) && labels?.[0]) || (isAlone && (behind ?? around)) || element;
+  if (element.matches(CHOICE)) return (isAlone && around) || element;
+  return labels?.[0] ?? ((isAlone && (behind ?? around)) || element);
 }
 
 /** A point at which a click reaches the element, which is scrolled into view if need be. */
@@ -72,11 +73,16 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
   );
 }
 
-/** Libraries lay the empty field of a choice below the text that shows it: the nearest one around it. */
+/** Libraries lay the field of a choice below the text that shows it, which stands beside the field or the box around that. */
 function showsChoiceOf(field: Element, hit: Element): boolean {
-  if (!field.matches(`input${CHOICE}`) || !hit.textContent.trim() || hit.closest(INTERACTIVE)) return false;
-  const { value, placeholder } = field as HTMLInputElement;
-  let box = field;
-  while (box.parentElement && !(value || placeholder || box.textContent.trim())) box = box.parentElement;
-  return box.contains(hit);
+  if (!field.matches(`input${CHOICE}`) || showsItself(field as HTMLInputElement)) return false;
+  const { parentElement: around } = field;
+  const box = around?.textContent.trim() ? around : around?.parentElement;
+  return box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE);
+}
+
+/** Then whatever covers it doesn't belong to it. */
+function showsItself(field: HTMLInputElement): boolean {
+  if (!field.checkVisibility({ opacityProperty: true })) return false;
+  return Boolean(field.value || field.placeholder) || getComputedStyle(field).borderStyle !== "none";
 }
