@@ -556,6 +556,18 @@ test("what a control draws into itself as it is used, such as a wave or its tick
   expect(await evaluate("did")).toEqual(["Gift wrap", "By air", "", "", "Save", "Save"]);
 });
 
+test("a choice opens by its number whose field lies unseen below or beside what shows it, but not through anything else", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>div { position: relative; height: 30px } b { position: absolute; inset: 0 }</style>
+    <div onclick="did.push('status')"><i><input role="combobox" readonly style="opacity: 0"></i><b>All</b></div>
+    <div onclick="did.push('order')"><b>Newest</b><input role="combobox" readonly style="opacity: 0; width: 0"><s onclick="did.push('emptied')">×</s></div>
+    <div onclick="did.push('wrong')"><input role="combobox"><b>Accept all</b></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("covered");
+  expect(await evaluate("did")).toEqual(["status", "order"]);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>

@@ -5,17 +5,21 @@ import { refusal } from "./refusal.page.ts";
 
 /** Where in a box to try, as shares of its width and height. */
 const SHARES = [0.5, 0.15, 0.85];
+const CHOICE = "[role=combobox]";
+/** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
+export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):not([aria-hidden=true])`;
 
 /**
  * Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label, or
- * what is drawn right behind such a box, or else around it, where no other control is.
+ * what is drawn right behind such a box, or else around it, where no other control is. A choice is what is around it: its
+ * label only names it, and behind it may be a cross that empties it.
  */
 export function shownPartOf(element: Element): Element {
-  const isTick = element.matches("input:is([type=checkbox], [type=radio]):not([aria-hidden=true])");
   const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
-  if (!isTick || (offsetWidth > 1 && offsetHeight > 1)) return element;
+  if (!element.matches(OFTEN_UNSEEN) || (offsetWidth > 1 && offsetHeight > 1)) return element;
   const { parentElement: around, nextElementSibling: behind } = element;
   const isAlone = around?.querySelectorAll(INTERACTIVE).length === 1;
+  if (element.matches(CHOICE)) return (isAlone && around) || element;
   return labels?.[0] ?? ((isAlone && (behind ?? around)) || element);
 }
 
@@ -64,6 +68,21 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
   const shown = shownPartOf(element);
   return (
     (shown.matches("label") ? element : shown).contains(hit) ||
+    showsChoiceOf(element, hit) ||
     hit.closest<HTMLLabelElement>("label, a[href], button, input, select, textarea")?.control === element
   );
+}
+
+/** Libraries lay the field of a choice below the text that shows it, which stands beside the field or the box around that. */
+function showsChoiceOf(field: Element, hit: Element): boolean {
+  if (!field.matches(`input${CHOICE}`) || showsItself(field as HTMLInputElement)) return false;
+  const { parentElement: around } = field;
+  const box = around?.textContent.trim() ? around : around?.parentElement;
+  return box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE);
+}
+
+/** Then whatever covers it doesn't belong to it. */
+function showsItself(field: HTMLInputElement): boolean {
+  if (!field.checkVisibility({ opacityProperty: true })) return false;
+  return Boolean(field.value || field.placeholder) || getComputedStyle(field).borderStyle !== "none";
 }

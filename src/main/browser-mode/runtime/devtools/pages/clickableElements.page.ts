@@ -1,4 +1,4 @@
-import { freePointOf, shownPartOf } from "./aiming.page.ts";
+import { freePointOf, OFTEN_UNSEEN, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
@@ -14,8 +14,6 @@ import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
 import { ROWS } from "./tableRows.page.ts";
 
 const MAX_ELEMENTS = 300;
-/** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
-const OFTEN_UNSEEN = "input:is([type=checkbox], [type=radio], [role=combobox]):not([aria-hidden=true])";
 const MAX_NAME_LENGTH = 120;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
