@@ -857,7 +857,9 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   // Having changed only once since then, it could be another thing for good.
   await evaluate("turn = 500, 0");
   await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+  // An empty field is no name.
+  const unnamed = ask("browser_click", { elementIndex: 0, beside: "___" });
+  await expect(unnamed).rejects.toThrow("call it again with `beside`");
   // That stands there at any time, so only the answer can tell beside which text it was.
   const answer = await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
   expect([answer, await evaluate("did")]).toEqual([{ changedBeside: expect.stringMatching(/^Visitors: \d+$/) }, 1]);
