@@ -105,6 +105,24 @@ test("a page's text has what is written and chosen in its fields, but no passwor
   await ask("browser_click", { elementIndex: seen.elements.at(-1).index, beside: "7.50 ___ 1010" });
 });
 
+test("a page's text tells of each box once whether it is ticked, beside what it is for, and also of one that the page draws", async () => {
+  const { ask } = await onForm(`
+    <label style="display: flex"><span><input type="checkbox" checked style="opacity: 0"></span><span>Gift wrap</span></label>
+    <p><label>Yes <input type="radio" checked></label> <label>No <input type="radio"></label></p>
+    <p><i role="switch" aria-checked="true"></i><input type="checkbox" checked aria-hidden="true" style="opacity: 0"> Alerts</p>
+    <p><i role="checkbox" aria-checked="false"><input type="checkbox" checked></i> News</p>
+    <div><b role="radio"><input type="radio" aria-hidden="true">A</b> <b role="radio" aria-checked="true">B</b></div>
+    <div style="display: flex"><div>SMS</div><i role="switch" aria-checked="false"></i></div>
+    <div style="display: flex"><div>Push</div><label for="push" style="overflow: hidden; width: 1px; height: 1px">Push</label><input id="push" type="checkbox" checked></div>
+    <table><tr><th><input type="checkbox"><th>SKU</tr><tr><td><input type="checkbox" checked><td>A-1</tr></table>
+    <button>Save</button>`);
+  expect(await ask("browser_get_text")).toBe(
+    "✓ Gift wrap\nYes ✓ No ☐\n✓ Alerts\n✓ News\n☐ A ✓ B\nSMS ☐\nPush ✓\n☐\tSKU\n✓\tA-1\nSave",
+  );
+  const { elements } = Object(await ask("browser_snapshot"));
+  await ask("browser_click", { elementIndex: elements.at(-1).index, beside: "✓ Gift wrap" });
+});
+
 test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
   const plain = "<tr><td>#1</td><td>15</td></tr><tr><td></td><td>Bo</td></tr>";
   const { ask } = await onForm(`<table>${plain}<tr><td><div>5</div></td><td></td></tr></table><script>
@@ -856,7 +874,9 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   // Having changed only once since then, it could be another thing for good.
   await evaluate("turn = 500, 0");
   await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+  // An empty field is no name.
+  const unnamed = ask("browser_click", { elementIndex: 0, beside: "___" });
+  await expect(unnamed).rejects.toThrow("call it again with `beside`");
   // That stands there at any time, so only the answer can tell beside which text it was.
   const answer = await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
   expect([answer, await evaluate("did")]).toEqual([{ changedBeside: expect.stringMatching(/^Visitors: \d+$/) }, 1]);

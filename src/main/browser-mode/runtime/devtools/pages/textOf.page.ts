@@ -1,10 +1,15 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
 import { closestShown, parentOf, type Shown, shownTree } from "#shared/shownTree.page.ts";
-import { shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
-import { isStruckIn, PageText } from "./PageText.page.ts";
+import { shownTextOf, tickOf, VALUE_FIELD } from "./fieldValues.page.ts";
+import { isOnLine, isStruckIn, PageText } from "./PageText.page.ts";
 import { TICK } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { ROWS } from "./tableRows.page.ts";
+
+const BOX = "input:is([type=checkbox], [type=radio]):not([aria-hidden=true])";
+/** Pages draw their own, mostly around an unseen real one. */
+const TICKABLE = `${BOX}, :is([role$=checkbox], [role$=radio], [role=switch]):not(input, :has(${BOX}))`;
+const MARKS: Partial<Record<string, string>> = { true: TICK, mixed: "⊟" };
 
 interface Cell {
   row: unknown;
@@ -22,9 +27,10 @@ export function textOf(root: Element, isName = false): string {
   const page = new PageText();
   const tree = shownTree(root);
   const cells = cellsOfTables(tree);
+  const labels = labelsIn(tree);
   /** With how many cells of each have come. */
   const styledRows = new Map<Element[], number>();
-  let last: { cell?: Cell; text?: Text } | undefined;
+  let last: { cell?: Cell; text?: Text; isForTick?: (text: Text) => boolean } | undefined;
   /** Since the last text. */
   let gap = "";
 
@@ -43,6 +49,7 @@ export function textOf(root: Element, isName = false): string {
       const isBelow = cell?.isLayout && last?.text && text && !page.goesOn(last.text, text);
       return isBelow ? newLine : "\t".repeat(column - before.column);
     }
+    if (text && last?.isForTick?.(text)) return " ";
     if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
     return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
   }
@@ -72,6 +79,21 @@ export function textOf(root: Element, isName = false): string {
     gap = " ";
   }
 
+  /**
+   * On one line with its label, or else with what is seen beside it. An open one counts, too: in "Yes ✓ No" it would be the
+   * next one's.
+   */
+  function readTick(tick: Element, cell: Cell | undefined) {
+    const label = labels.get(tick);
+    const box = tick.getBoundingClientRect();
+    const isForTick = (text: Text) =>
+      label?.contains(text) ?? [...page.boxesOf(text)].some((line) => isOnLine(line, box));
+    gap = last?.text && isForTick(last.text) ? " " : gap || " ";
+    write(MARKS[tickOf(tick)] ?? "☐", cell, false);
+    last = { cell, isForTick };
+    gap = " ";
+  }
+
   function styledCell(element: Element): Cell | undefined {
     const parent = parentOf(element);
     const row = (parent && tree.get(parent)?.boxes) ?? [];
@@ -86,11 +108,12 @@ export function textOf(root: Element, isName = false): string {
     if (!shown) return;
     const style = getComputedStyle(element);
     const { display } = style;
-    if (!isName && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
     const isStruck = isStruckIn(style, isStruckAround);
     const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
     if (isBlock) gap = "\n";
+    if (!isName && style.visibility === "visible" && element.matches(TICKABLE)) readTick(element, cell);
+    if (!isName && isOnlySpoken(element, style)) return;
     if (element instanceof HTMLSelectElement) {
       for (const { label, selected } of element.options) {
         gap = "\n";
@@ -110,6 +133,16 @@ export function textOf(root: Element, isName = false): string {
 
   read(root, undefined, false);
   return page.end();
+}
+
+/** Those that can be read, by what they are for. To ask each box for its own would go through the whole page each time. */
+function labelsIn(tree: Map<Element, Shown>): Map<Element | null, Element> {
+  const labels = new Map<Element | null, Element>();
+  for (const [it, { texts }] of tree) {
+    if (!(it instanceof HTMLLabelElement) || texts === 0 || isOnlySpoken(it, getComputedStyle(it))) continue;
+    labels.set(it.control, it);
+  }
+  return labels;
 }
 
 function cellsOfTables(tree: Map<Element, Shown>): Map<Element, Cell> {
