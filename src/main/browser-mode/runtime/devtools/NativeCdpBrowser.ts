@@ -72,12 +72,6 @@ export interface NativeCdpBrowserOptions {
 }
 
 const NAVIGATION_TIMEOUT_MS = 20_000;
-/** The browser's Back and Forward pass over a page that has moved on by itself, without anybody's gesture. */
-const MOVE_ON = `new Promise((done) => {
-  onpopstate = () => done();
-  history.pushState(null, "");
-  history.back();
-})`;
 const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
 /** After this a picture is asked for once more, in case the browser has lost the first request. */
@@ -239,9 +233,7 @@ export class NativeCdpBrowser {
       // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
       // The blank page answers once it is there.
-      await withPageSession(this.connection, pageId, (sessionId) =>
-        evaluateInSession(this.connection, sessionId, { expression: MOVE_ON }),
-      );
+      await this.evaluate(pageId, "");
     }
     const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),

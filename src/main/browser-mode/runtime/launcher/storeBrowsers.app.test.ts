@@ -16,7 +16,6 @@ import {
 import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import { withPageSession } from "../devtools/targets/sessions.ts";
 import { listTargets } from "../devtools/targets/targetInfo.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
 import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
@@ -424,20 +423,10 @@ test("our extension gets its panel without a click in any page, page ids and ide
   expect(await browser.evaluate(await panelPage(), "document.hasFocus()")).toBe(false);
   await message.dismiss();
   await browser.closePage(behind);
-  const orders = `${SHOP}/#orders`;
-  await store.visit(orders);
+  await store.visit(`${SHOP}/`);
   await expect
     .poll(() => store.evaluate(`document.documentElement.getAttribute("${PAGE_ID_ATTRIBUTE}")`))
     .toBe(store.pageId);
-
-  // The browser's Back passes over the empty page by which an address with a # is loaded anew.
-  await store.visit(orders);
-  await store.evaluate("document.title = 'anew'");
-  await withPageSession(browser.connection, store.pageId, (sessionId) => {
-    const press = { type: "mouseReleased", x: 9, y: 9, button: "back" };
-    return browser.connection.send("Input.dispatchMouseEvent", press, sessionId);
-  });
-  await expect.poll(() => store.evaluate("document.title === 'anew' || location.href")).toBe(orders);
 
   for (const [url, content] of Object.entries({
     "chrome://password-manager": "No passwords",

@@ -47,11 +47,9 @@ export class PageHooks {
     if (this.store?.forbiddenPages.includes(url)) return this.store.forbiddenPages.leave(browser, pageId, url);
     void this.store?.policy.enforce(browser, pageId, url);
     if (url.startsWith(securityCheckUrl(this.parts.hosts))) void this.ensureApiProxy(browser, pageId);
-    // No extension reads an empty page, and with a script run in it the browser's Back would no longer pass over it.
-    if (url !== "about:blank")
-      browser
-        .setPageIdentity(pageId)
-        .catch((error) => logHookFailure(this.parts, "set extension page identity", pageId, error));
+    browser
+      .setPageIdentity(pageId)
+      .catch((error) => logHookFailure(this.parts, "set extension page identity", pageId, error));
     void this.sidePanel?.offerPage(browser, pageId, url);
     await this.observer?.(page);
   }
