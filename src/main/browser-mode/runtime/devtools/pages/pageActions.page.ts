@@ -32,6 +32,7 @@ export default {
   holdsTypedText: personHasTyped,
 
   leaveField() {
+    followTyping().beside?.leave();
     const { activeElement } = document;
     const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && isStillAgents();
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
@@ -66,7 +67,7 @@ export default {
   endGuard() {
     endGuard();
     // What came meanwhile was the agent's.
-    followTyping().usedAt = undefined;
+    followTyping().isInUse = false;
   },
 
   missesNextPress: async () => ({
