@@ -1934,12 +1934,7 @@ test("whoever types in a page goes on in their field while the agent fills in ot
   const price = type(1, "12.50");
   await pause(100);
   await press("e");
-  expect(await price).toEqual({ value: "12.50" });
-  // What it offers for the text stays open.
-  expect(await evaluate("saved")).toEqual([]);
-  // However long they think.
-  await evaluate("{ const later = performance.now() + 60_000; performance.now = () => later }");
-  expect(await type(2, "Live")).toEqual({ value: "Live" });
+  expect([await price, await type(2, "Live")]).toEqual([{ value: "12.50" }, { value: "Live" }]);
   await expect(type(3, "long")).rejects.toThrow('it now holds "lon"');
   await expect(type(4, "stray")).rejects.toThrow("not editable");
   await press("d");
@@ -1951,8 +1946,10 @@ test("whoever types in a page goes on in their field while the agent fills in ot
     "Red!",
     "Enamel",
   ]);
-  await ask("browser_hide_overlay", { isDone: true });
-  expect(await evaluate("[document.activeElement.id, saved.at(-1)]")).toEqual(["mug", "9.90"]);
+  // Once they have gone to the chat, a list of suggestions may stay open.
+  await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
+  await type(1, "8.50");
+  expect(await evaluate("document.activeElement.value")).toBe("8.50");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

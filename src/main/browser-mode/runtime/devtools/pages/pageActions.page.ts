@@ -32,7 +32,6 @@ export default {
   holdsTypedText: personHasTyped,
 
   leaveField() {
-    followTyping().beside?.leave();
     const { activeElement } = document;
     const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && isStillAgents();
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
@@ -67,7 +66,7 @@ export default {
   endGuard() {
     endGuard();
     // What came meanwhile was the agent's.
-    followTyping().isInUse = false;
+    followTyping().usedAt = undefined;
   },
 
   missesNextPress: async () => ({

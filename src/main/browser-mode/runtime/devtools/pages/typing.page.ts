@@ -2,11 +2,13 @@ import delay from "./delay.page.ts";
 import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { followTyping } from "./whoTyped.page.ts";
+import { followTyping, isInUse } from "./whoTyped.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
 const LOCKED = ":disabled, input[readonly], textarea[readonly]";
+/** What they offer for a text goes as they are left. */
+const OFFERS = "[role=combobox], [aria-autocomplete]";
 
 type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -32,14 +34,14 @@ export function prepareField(element: Element, index: number, text: string): Pre
   return { field, expected: text, isFilled: false };
 }
 
-/** Whether the person's caret stands in another field, and this one can do without the focus. */
+/** Whether the person is in another field, and this one can do without the focus. */
 export function isFilledBeside(element: Element): element is FormField {
-  return isPersonBeside(element) && isFormField(element);
+  return isPersonBeside(element) && isFormField(element) && !element.matches(OFFERS);
 }
 
 function isPersonBeside(element: Element): boolean {
   const { activeElement } = document;
-  return followTyping().isInUse === true && takesText(activeElement) && !hasFocus(element, activeElement);
+  return isInUse() && takesText(activeElement) && !hasFocus(element, activeElement);
 }
 
 /**
@@ -49,12 +51,13 @@ function isPersonBeside(element: Element): boolean {
 export function borrowFocus(editor: Element): (() => void) | undefined {
   const { activeElement } = document;
   if (isFormField(editor) || !isPersonBeside(editor) || !(activeElement instanceof HTMLElement)) return undefined;
+  const { usedAt } = followTyping();
   const selection = getSelection();
   const range = activeElement.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   return () => {
     if (!hasFocus(editor, document.activeElement)) return;
     activeElement.focus({ preventScroll: true });
-    followTyping().isInUse = true;
+    followTyping().usedAt = usedAt;
     if (!range) return;
     selection?.removeAllRanges();
     selection?.addRange(range);
@@ -66,7 +69,9 @@ export function borrowFocus(editor: Element): (() => void) | undefined {
  * would come here, and pages that save a field as it is left would save half a text.
  */
 export async function fillBeside(field: FormField, index: number, text: string) {
-  focusBeside(field);
+  const tell = (type: string, bubbles = true) => field.dispatchEvent(new FocusEvent(type, { bubbles }));
+  tell("focus", false);
+  tell("focusin");
   // Some, such as date fields, make what reads their text only once they have the focus.
   await delay(0);
   if (!isOpen(field)) throw refusal(`elementIndex ${index} is not editable`);
@@ -77,31 +82,9 @@ export async function fillBeside(field: FormField, index: number, text: string) 
     write(field, field.maxLength < 0 ? text : text.slice(0, field.maxLength));
     field.dispatchEvent(new Event("change", { bubbles: true }));
   }
+  tell("blur", false);
+  tell("focusout");
   return { field, expected, isFilled: true, isUnchanged: expected === before };
-}
-
-/**
- * The field takes itself for focused, and what it offers for a text stays open, until the agent goes on to another or the
- * focus itself moves.
- */
-function focusBeside(field: FormField): void {
-  const typing = followTyping();
-  if (typing.beside?.field === field) return;
-  typing.beside?.leave();
-  const tell = (type: string, bubbles = true) => field.dispatchEvent(new FocusEvent(type, { bubbles }));
-  const following = new AbortController();
-  const leave = (next?: EventTarget | null) => {
-    following.abort();
-    typing.beside = undefined;
-    if (next === field) return;
-    tell("blur", false);
-    tell("focusout");
-  };
-  const follow = ({ isTrusted, relatedTarget }: FocusEvent) => isTrusted && leave(relatedTarget);
-  addEventListener("focusout", follow, { capture: true, signal: following.signal });
-  typing.beside = { field, leave };
-  tell("focus", false);
-  tell("focusin");
 }
 
 export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
