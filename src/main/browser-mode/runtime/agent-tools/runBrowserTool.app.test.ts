@@ -1949,7 +1949,11 @@ test("a store that is still launching is unavailable, though its browser answers
 });
 
 test("what was typed last is saved by a page that waits for its field to be left", async () => {
-  const { ask, evaluate } = await onForm(`<input value="9.90" onblur="saved = this.value"><script>saved = ""</script>`);
+  const { ask, evaluate } = await onForm(
+    `<input value="9.90" onblur="saved = this.value"><input id="search"><script>saved = ""</script>`,
+  );
+  // As the person has who searched there before they went to the chat.
+  await evaluate("search.focus(), document.execCommand('insertText', false, 'mug')");
   await ask("browser_snapshot");
   const type = () => ask("browser_type", { elementIndex: 0, text: "12.00" });
   await type();
