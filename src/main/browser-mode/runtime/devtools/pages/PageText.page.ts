@@ -58,7 +58,7 @@ export class PageText {
   }
 }
 
-export const isOnLine = (one: DOMRect, other: DOMRect) => one.top < other.bottom && other.top < one.bottom;
+const isOnLine = (one: DOMRect, other: DOMRect) => one.top < other.bottom && other.top < one.bottom;
 
 function blockOf(text: Text): Element | null {
   let block = parentOf(text);

@@ -1,15 +1,15 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
 import { closestShown, parentOf, type Shown, shownTree } from "#shared/shownTree.page.ts";
 import { shownTextOf, tickOf, VALUE_FIELD } from "./fieldValues.page.ts";
-import { isOnLine, isStruckIn, PageText } from "./PageText.page.ts";
+import { isStruckIn, PageText } from "./PageText.page.ts";
 import { TICK } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { ROWS } from "./tableRows.page.ts";
 
 const BOX = "input:is([type=checkbox], [type=radio]):not([aria-hidden=true])";
 /** Pages draw their own, mostly around an unseen real one. */
-const TICKABLE = `${BOX}, :is([role$=checkbox], [role$=radio], [role=switch]):not(input, :has(${BOX}))`;
-const MARKS: Partial<Record<string, string>> = { true: TICK, mixed: "⊟" };
+const TICKABLE = `${BOX}, [aria-checked]:not(input, :has(${BOX}))`;
+const MARKS: Partial<Record<string, string>> = { true: TICK, false: "☐", mixed: "⊟" };
 
 interface Cell {
   row: unknown;
@@ -27,10 +27,9 @@ export function textOf(root: Element, isName = false): string {
   const page = new PageText();
   const tree = shownTree(root);
   const cells = cellsOfTables(tree);
-  const labels = labelsIn(tree);
   /** With how many cells of each have come. */
   const styledRows = new Map<Element[], number>();
-  let last: { cell?: Cell; text?: Text; isForTick?: (text: Text) => boolean } | undefined;
+  let last: { cell?: Cell; text?: Text; label?: Node } | undefined;
   /** Since the last text. */
   let gap = "";
 
@@ -49,7 +48,7 @@ export function textOf(root: Element, isName = false): string {
       const isBelow = cell?.isLayout && last?.text && text && !page.goesOn(last.text, text);
       return isBelow ? newLine : "\t".repeat(column - before.column);
     }
-    if (text && last?.isForTick?.(text)) return " ";
+    if (text && last?.label?.contains(text)) return " ";
     if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
     return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
   }
@@ -79,18 +78,12 @@ export function textOf(root: Element, isName = false): string {
     gap = " ";
   }
 
-  /**
-   * On one line with its label, or else with what is seen beside it. An open one counts, too: in "Yes ✓ No" it would be the
-   * next one's.
-   */
-  function readTick(tick: Element, cell: Cell | undefined) {
-    const label = labels.get(tick);
-    const box = tick.getBoundingClientRect();
-    const isForTick = (text: Text) =>
-      label?.contains(text) ?? [...page.boxesOf(text)].some((line) => isOnLine(line, box));
-    gap = last?.text && isForTick(last.text) ? " " : gap || " ";
-    write(MARKS[tickOf(tick)] ?? "☐", cell, false);
-    last = { cell, isForTick };
+  /** On one line with its label. An open one counts, too: in "Yes ✓ No" it would be the next one's. */
+  function readTick(element: Element, cell: Cell | undefined) {
+    const label = "labels" in element && element.labels instanceof NodeList ? element.labels[0] : undefined;
+    gap = last?.text && label?.contains(last.text) ? " " : gap || " ";
+    write(MARKS[tickOf(element)] ?? "", cell, false);
+    last = { cell, label };
     gap = " ";
   }
 
@@ -133,16 +126,6 @@ export function textOf(root: Element, isName = false): string {
 
   read(root, undefined, false);
   return page.end();
-}
-
-/** Those that can be read, by what they are for. To ask each box for its own would go through the whole page each time. */
-function labelsIn(tree: Map<Element, Shown>): Map<Element | null, Element> {
-  const labels = new Map<Element | null, Element>();
-  for (const [it, { texts }] of tree) {
-    if (!(it instanceof HTMLLabelElement) || texts === 0 || isOnlySpoken(it, getComputedStyle(it))) continue;
-    labels.set(it.control, it);
-  }
-  return labels;
 }
 
 function cellsOfTables(tree: Map<Element, Shown>): Map<Element, Cell> {
