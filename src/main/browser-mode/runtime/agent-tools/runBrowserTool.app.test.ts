@@ -105,19 +105,6 @@ test("a page's text has what is written and chosen in its fields, but no passwor
   await ask("browser_click", { elementIndex: seen.elements.at(-1).index, beside: "7.50 ___ 1010" });
 });
 
-test("a page's text tells of each box once whether it is ticked, beside its label, and also of one that the page draws", async () => {
-  const { ask } = await onForm(`
-    <label style="display: flex"><span><input type="checkbox" checked style="opacity: 0"></span><span>Gift wrap</span></label>
-    <p><label>Yes <input type="radio" checked></label> <label>No <input type="radio"></label></p>
-    <p><i role="switch" aria-checked="true"></i><input type="checkbox" checked aria-hidden="true" style="opacity: 0"> Alerts</p>
-    <p><i role="checkbox" aria-checked="false"><input type="checkbox" checked></i> News</p>
-    <table><tr><th><input type="checkbox"><th>SKU</tr><tr><td><input type="checkbox" checked><td>A-1</tr></table>
-    <button>Save</button>`);
-  expect(await ask("browser_get_text")).toBe("✓ Gift wrap\nYes ✓ No ☐\n✓ Alerts\n✓ News\n☐\tSKU\n✓\tA-1\nSave");
-  const { elements } = Object(await ask("browser_snapshot"));
-  await ask("browser_click", { elementIndex: elements.at(-1).index, beside: "✓ Gift wrap" });
-});
-
 test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
   const plain = "<tr><td>#1</td><td>15</td></tr><tr><td></td><td>Bo</td></tr>";
   const { ask } = await onForm(`<table>${plain}<tr><td><div>5</div></td><td></td></tr></table><script>

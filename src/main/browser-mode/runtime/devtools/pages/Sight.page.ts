@@ -87,7 +87,7 @@ interface Found {
 }
 
 /** What snapshot and text put between the page's own words, and what a model does that names several. */
-const GAPS = /@?\[\d+|[\]·\n\t✓☐⊟]| \/ |___/;
+const GAPS = /@?\[\d+|[\]·\n\t]| \/ |___/;
 /** A new look would begin anew with what keeps changing. */
 const NAME_IT = "if it is still what you mean, call it again with `beside` before you look again; otherwise ";
 const WHOLE_PAGE = "";

@@ -1,6 +1,6 @@
 import { isEditor } from "./controlsOnPage.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
-import { SECRET, shownTextOf, tickOf, VALUE_FIELD } from "./fieldValues.page.ts";
+import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
 import type { ElementState } from "./pageScriptTerms.ts";
 
 const MAX_LENGTH = 120;
@@ -42,6 +42,13 @@ function labelTextOf(element: Element): string {
     .join(" ")
     .replace(/\s+/g, " ")
     .trim();
+}
+
+function tickOf(element: Element): string {
+  if (!(element instanceof HTMLInputElement) || !/^(checkbox|radio)$/.test(element.type)) {
+    return element.getAttribute("aria-checked") ?? "";
+  }
+  return element.indeterminate ? "mixed" : String(element.checked);
 }
 
 /** Of a choice that the page draws itself. */

@@ -55,13 +55,6 @@ export function shownTextOf(field: Element): string {
   return field instanceof HTMLElement ? field.innerText : "";
 }
 
-export function tickOf(element: Element): string {
-  if (!(element instanceof HTMLInputElement) || !/^(checkbox|radio)$/.test(element.type)) {
-    return element.getAttribute("aria-checked") ?? "";
-  }
-  return element.indeterminate ? "mixed" : String(element.checked);
-}
-
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
   const options = [...select.options].filter((option) => !option.matches(":disabled"));
   const wanted = text.trim();

@@ -1,15 +1,10 @@
 import { cellsByRow } from "#shared/cellsByRow.page.ts";
 import { closestShown, parentOf, type Shown, shownTree } from "#shared/shownTree.page.ts";
-import { shownTextOf, tickOf, VALUE_FIELD } from "./fieldValues.page.ts";
+import { shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
 import { TICK } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 import { ROWS } from "./tableRows.page.ts";
-
-const BOX = "input:is([type=checkbox], [type=radio]):not([aria-hidden=true])";
-/** Pages draw their own, mostly around an unseen real one. */
-const TICKABLE = `${BOX}, [aria-checked]:not(input, :has(${BOX}))`;
-const MARKS: Partial<Record<string, string>> = { true: TICK, false: "☐", mixed: "⊟" };
 
 interface Cell {
   row: unknown;
@@ -29,7 +24,7 @@ export function textOf(root: Element, isName = false): string {
   const cells = cellsOfTables(tree);
   /** With how many cells of each have come. */
   const styledRows = new Map<Element[], number>();
-  let last: { cell?: Cell; text?: Text; label?: Node } | undefined;
+  let last: { cell?: Cell; text?: Text } | undefined;
   /** Since the last text. */
   let gap = "";
 
@@ -48,7 +43,6 @@ export function textOf(root: Element, isName = false): string {
       const isBelow = cell?.isLayout && last?.text && text && !page.goesOn(last.text, text);
       return isBelow ? newLine : "\t".repeat(column - before.column);
     }
-    if (text && last?.label?.contains(text)) return " ";
     if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
     return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
   }
@@ -78,15 +72,6 @@ export function textOf(root: Element, isName = false): string {
     gap = " ";
   }
 
-  /** On one line with its label. An open one counts, too: in "Yes ✓ No" it would be the next one's. */
-  function readTick(element: Element, cell: Cell | undefined) {
-    const label = "labels" in element && element.labels instanceof NodeList ? element.labels[0] : undefined;
-    gap = last?.text && label?.contains(last.text) ? " " : gap || " ";
-    write(MARKS[tickOf(element)] ?? "", cell, false);
-    last = { cell, label };
-    gap = " ";
-  }
-
   function styledCell(element: Element): Cell | undefined {
     const parent = parentOf(element);
     const row = (parent && tree.get(parent)?.boxes) ?? [];
@@ -101,12 +86,11 @@ export function textOf(root: Element, isName = false): string {
     if (!shown) return;
     const style = getComputedStyle(element);
     const { display } = style;
+    if (!isName && isOnlySpoken(element, style)) return;
     const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
     const isStruck = isStruckIn(style, isStruckAround);
     const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
     if (isBlock) gap = "\n";
-    if (!isName && style.visibility === "visible" && element.matches(TICKABLE)) readTick(element, cell);
-    if (!isName && isOnlySpoken(element, style)) return;
     if (element instanceof HTMLSelectElement) {
       for (const { label, selected } of element.options) {
         gap = "\n";
