@@ -626,10 +626,10 @@ function tellChange({ place, row }: SeenElement, { element, changes, reading }: 
 
 const tellNow = (changes: Change[]) => listOf(changes.map(({ now = "" }) => JSON.stringify(now)));
 
-/** Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out. */
 /** What the agent tells a thing by. */
 export const namesIn = (beside = "") => beside.split(GAPS).map(plainOf).filter(Boolean);
 
+/** Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out. */
 const plainOf = (text = "") => text.replace(/[\s^]|~~/g, "").toLowerCase();
 
 /** Whether the texts say the name less often once another stands at that place. It may go over several of them. */
