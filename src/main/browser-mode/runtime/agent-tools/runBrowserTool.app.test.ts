@@ -1753,6 +1753,8 @@ test.each([
   const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/note", html));
   onTestFinished(() => browser.closePage(pageId));
   await browser.clickByCoordinates(pageId, 50, 50);
+  // The text would go nowhere before the browser knows which frame has the focus.
+  await expect.poll(() => browser.evaluate(pageId, "document.activeElement.localName")).not.toBe("body");
   const insert = (sessionId: string) => browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId);
   await withPageSession(browser.connection, pageId, insert);
   browser.evaluate(pageId, then).catch(() => {});
