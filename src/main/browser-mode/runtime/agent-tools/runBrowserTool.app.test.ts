@@ -1729,6 +1729,12 @@ test("an address opens beside what somebody has typed, and over anything else, a
     chromium.browser.connection.send("Input.insertText", { text: "Ann, " }, sessionId);
   await withPageSession(chromium.browser.connection, pageId, insert);
   const { pageId: opened } = Object(await navigate("beside"));
+  // Nor does a session that began there take them along to another tab.
+  const own = { ...DIRECT, pageId };
+  const { pageId: newer } = Object(await ask("browser_new_tab", {}, own));
+  expect(await ask("browser_switch_tab", { pageId: opened }, own)).toEqual({ pageId: opened });
+  expect(await ask("browser_tabs")).toContainEqual(expect.objectContaining({ pageId, active: true }));
+  await chromium.browser.closePage(newer);
   await chromium.browser.dialogs.watch(pageId);
   await evaluate(`void setTimeout(() => [alert("Not saved"), confirm("Send?")], 200)`);
   await pause(400);
