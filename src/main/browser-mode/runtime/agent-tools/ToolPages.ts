@@ -166,15 +166,14 @@ export class ToolPages {
     return this.parts.livePages.activePageRegistry.get(this.storeKey);
   }
 
-  /** Not away from what they have typed: the next letters would land in the other tab. */
+  /** Not while they are typing: the next letters would land in the other tab. */
   private async takesPersonAlong(): Promise<boolean> {
-    const { ownPageId, parts } = this;
-    if (!ownPageId || !this.isInFront) return this.isInFront;
-    const mayWrite = async () => {
-      const dialogs = await parts.browser.dialogs.watch(ownPageId);
-      return unlessDialogOpens(dialogs, () => parts.browser.mayHoldTypedText(ownPageId), { isQuiet: true });
-    };
-    return !(await mayWrite().catch(() => true));
+    const { ownPageId, isInFront, parts } = this;
+    if (!ownPageId || !isInFront) return isInFront;
+    const dialogs = await parts.browser.dialogs.watch(ownPageId).catch(() => {});
+    if (!dialogs) return true;
+    const isInUse = () => parts.browser.isInUse(ownPageId);
+    return !(await unlessDialogOpens(dialogs, isInUse, { isQuiet: true }).catch(() => false));
   }
 
   /** The person is where the caller works. */

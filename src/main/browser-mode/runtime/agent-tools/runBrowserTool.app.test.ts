@@ -1714,6 +1714,33 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
 });
 
+test("whoever is typing stays where they are while the agent opens a tab or goes to one, and sees it otherwise", async () => {
+  const { ask, manager } = await onForm();
+  const { browser } = chromium;
+  const pageId = await browser.createPage(sites.serve("https://shop.test/reply", `<title>Reply</title>${FIELD}`));
+  onTestFinished(() => browser.closePage(pageId));
+  manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  const inFront = async () => Object(await ask("browser_tabs")).find((tab: { active: boolean }) => tab.active);
+  await expect.poll(inFront).toMatchObject({ title: "Reply" });
+  const press = (text: string) =>
+    withPageSession(browser.connection, pageId, (sessionId) =>
+      browser.connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
+    );
+  const own = { ...DIRECT, pageId };
+  await press("D");
+  const { pageId: opened } = Object(await ask("browser_new_tab", {}, own));
+  onTestFinished(() => browser.closePage(opened));
+  expect(await inFront()).toMatchObject({ pageId });
+  await ask("browser_snapshot", {}, own);
+  await press("e");
+  expect(await ask("browser_switch_tab", { pageId: opened }, own)).toEqual({ pageId: opened });
+  expect(await inFront()).toMatchObject({ pageId });
+  // What they have typed stands there still, and they have gone to the chat.
+  await browser.evaluate(pageId, "{ const later = performance.now() + 5000; performance.now = () => later }");
+  await ask("browser_switch_tab", { pageId: opened }, own);
+  expect(await inFront()).toMatchObject({ pageId: opened });
+});
+
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
     `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,
@@ -1731,12 +1758,6 @@ test("an address opens beside what somebody has typed, and over anything else, a
     chromium.browser.connection.send("Input.insertText", { text: "Ann, " }, sessionId);
   await withPageSession(chromium.browser.connection, pageId, insert);
   const { pageId: opened } = Object(await navigate("beside"));
-  // Nor does a session that began there take them along to another tab.
-  const own = { ...DIRECT, pageId };
-  const { pageId: newer } = Object(await ask("browser_new_tab", {}, own));
-  expect(await ask("browser_switch_tab", { pageId: opened }, own)).toEqual({ pageId: opened });
-  expect(await ask("browser_tabs")).toContainEqual(expect.objectContaining({ pageId, active: true }));
-  await chromium.browser.closePage(newer);
   await chromium.browser.dialogs.watch(pageId);
   await evaluate(`void setTimeout(() => [alert("Not saved"), confirm("Send?")], 200)`);
   await pause(400);

@@ -44,8 +44,10 @@ export function followTyping(): Typing {
 
 /** Whether the person is at work here right now. Many are only in a field that they left for the chat. */
 export function isInUse(): boolean {
-  const { usedAt } = followTyping();
-  return usedAt !== undefined && performance.now() - usedAt < IN_USE_MS;
+  const typing: Typing | undefined = Reflect.get(document, KEY);
+  // Until the agent's first look the browser knows, for which each look is a press, too.
+  if (!typing) return navigator.userActivation.isActive;
+  return typing.usedAt !== undefined && performance.now() - typing.usedAt < IN_USE_MS;
 }
 
 /** Whoever presses or types something after the agent has typed either leaves its field by that or wants to go on in it. */
