@@ -1968,7 +1968,11 @@ test("what was typed last is saved by a page that waits for its field to be left
   await type();
   await ask("browser_hide_overlay");
   // As the person does who wants to go on there.
-  await ask("browser_click", { elementIndex: 0 });
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const { connection } = chromium.browser;
+  await withPageSession(connection, pageId, (sessionId) =>
+    connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: "End" }, sessionId),
+  );
   await ask("browser_hide_overlay", { isDone: true });
   expect(await evaluate("saved")).toBe("");
   await type();
