@@ -77,8 +77,9 @@ export class ToolPages {
   }
 
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */
-  async openInNewTab(url: string, isBehind = !this.isInFront): Promise<{ pageId: string } | { isDownload: true }> {
+  async openInNewTab(url: string, staysBehind = false): Promise<{ pageId: string } | { isDownload: true }> {
     const { browser, livePages } = this.parts;
+    const isBehind = staysBehind || !(await this.takesPersonAlong());
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
     if (url === "about:blank") return { pageId };
@@ -98,7 +99,7 @@ export class ToolPages {
   /** Without a choice to the one that was chosen last. */
   async switchTo(choice: TabChoice): Promise<{ pageId: string }> {
     const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
-    if (this.isInFront) {
+    if (await this.takesPersonAlong()) {
       await this.parts.browser.activatePage(pageId);
       this.parts.livePages.choosePage(this.storeKey, pageId);
     }
@@ -165,7 +166,17 @@ export class ToolPages {
     return this.parts.livePages.activePageRegistry.get(this.storeKey);
   }
 
-  /** The person is where the caller works, and comes along. */
+  /** Not while they are typing: the next letters would land in the other tab. */
+  private async takesPersonAlong(): Promise<boolean> {
+    const { ownPageId, isInFront, parts } = this;
+    if (!ownPageId || !isInFront) return isInFront;
+    const dialogs = await parts.browser.dialogs.watch(ownPageId).catch(() => {});
+    if (!dialogs) return true;
+    const isInUse = () => parts.browser.isInUse(ownPageId);
+    return !(await unlessDialogOpens(dialogs, isInUse, { isQuiet: true }).catch(() => false));
+  }
+
+  /** The person is where the caller works. */
   private get isInFront(): boolean {
     return !this.ownPageId || !this.chosenPageId || this.ownPageId === this.chosenPageId;
   }

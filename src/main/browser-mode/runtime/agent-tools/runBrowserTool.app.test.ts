@@ -1714,6 +1714,33 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
 });
 
+test("whoever is typing stays where they are while the agent opens a tab or goes to one, and sees it otherwise", async () => {
+  const { ask, manager } = await onForm();
+  const { browser } = chromium;
+  const pageId = await browser.createPage(sites.serve("https://shop.test/reply", `<title>Reply</title>${FIELD}`));
+  onTestFinished(() => browser.closePage(pageId));
+  manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  const inFront = async () => Object(await ask("browser_tabs")).find((tab: { active: boolean }) => tab.active);
+  await expect.poll(inFront).toMatchObject({ title: "Reply" });
+  const press = (text: string) =>
+    withPageSession(browser.connection, pageId, (sessionId) =>
+      browser.connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
+    );
+  const own = { ...DIRECT, pageId };
+  await press("D");
+  const { pageId: opened } = Object(await ask("browser_new_tab", {}, own));
+  onTestFinished(() => browser.closePage(opened));
+  expect(await inFront()).toMatchObject({ pageId });
+  await ask("browser_snapshot", {}, own);
+  await press("e");
+  expect(await ask("browser_switch_tab", { pageId: opened }, own)).toEqual({ pageId: opened });
+  expect(await inFront()).toMatchObject({ pageId });
+  // What they have typed stands there still, and they have gone to the chat.
+  await browser.evaluate(pageId, "{ const later = performance.now() + 5000; performance.now = () => later }");
+  await ask("browser_switch_tab", { pageId: opened }, own);
+  expect(await inFront()).toMatchObject({ pageId: opened });
+});
+
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
     `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,
@@ -1943,7 +1970,11 @@ test("what was typed last is saved by a page that waits for its field to be left
   await type();
   await ask("browser_hide_overlay");
   // As the person does who wants to go on there.
-  await ask("browser_click", { elementIndex: 0 });
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const { connection } = chromium.browser;
+  await withPageSession(connection, pageId, (sessionId) =>
+    connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: "End" }, sessionId),
+  );
   await ask("browser_hide_overlay", { isDone: true });
   expect(await evaluate("saved")).toBe("");
   await type();

@@ -214,7 +214,7 @@ const TOOLS: Record<string, ToolWork> = {
   [BROWSER_TOOLS.TABS]: async ({ pages, manager }) =>
     (await pages.list()).map((page) => ({ ...page, isUnused: manager.pages.unused.has(page.pageId) })),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
-    pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind") || undefined),
+    pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params, target }) => {
     const pageId = params.string("pageId");
     // A caller in a tab of its own can go to the one that the person has in front.

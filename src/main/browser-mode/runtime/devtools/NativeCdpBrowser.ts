@@ -255,6 +255,13 @@ export class NativeCdpBrowser {
     return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
   }
 
+  /** Whether somebody has pressed a key or the mouse in that page within the last seconds. */
+  async isInUse(pageId: string): Promise<boolean> {
+    const ask = (sessionId: string) =>
+      evaluateInSession(this.connection, sessionId, { expression: pageActionScript("isInUse") });
+    return (await withBarePageSession(this.connection, pageId, ask)) === true;
+  }
+
   /** Empty in a tab that a page has opened, until its own page has come. */
   private async findCommittedUrl(pageId: string): Promise<unknown> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>

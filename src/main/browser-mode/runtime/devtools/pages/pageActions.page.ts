@@ -11,7 +11,7 @@ import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.pa
 import { textOf } from "./textOf.page.ts";
 import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
-import { followTyping, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import { followTyping, isInUse, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
@@ -30,6 +30,7 @@ export default {
   },
 
   holdsTypedText: personHasTyped,
+  isInUse,
 
   leaveField() {
     const { activeElement } = document;
@@ -133,7 +134,10 @@ export default {
 
   tellRewritten: () => tellRewritten(Sight.latest?.step),
 
-  watch: () => void Watch.current.goOn(),
+  watch() {
+    followTyping();
+    Watch.current.goOn();
+  },
 
   async missesNextEnter() {
     const field = Sight.latest?.filled.at(-1);
@@ -162,6 +166,7 @@ export default {
   noteWheelBoxes,
 
   visibleText(maxLength) {
+    followTyping();
     return document.body ? textOf(document.body).slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;

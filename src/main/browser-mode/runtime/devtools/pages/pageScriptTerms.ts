@@ -96,7 +96,9 @@ export interface WatchedInput {
 export interface PageActions {
   setPageIdentity(pageId: string): void;
   holdsTypedText(): boolean;
-  /** The one that the agent has filled in, unless the person has typed or pressed something since. */
+  /** Whether the person is at work there right now. To be asked without a user gesture, which would count as theirs. */
+  isInUse(): boolean;
+  /** The one that the agent has filled in, unless the person has pressed something since. */
   leaveField(): void;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
