@@ -129,6 +129,13 @@ export class SessionSources {
     );
   }
 
+  /** Though the user had allowed them. */
+  writesFailedSince(then: string): PastCall[] {
+    return this.#read().ownCalls.filter(
+      ({ toolName, isAllowed, ok, endedAt }) => WRITES.includes(toolName) && isAllowed && !ok && endedAt > then,
+    );
+  }
+
   /**
    * Files that this session has written, and another one for the same request since. What changed before its last command
    * was told then.
@@ -288,7 +295,8 @@ export class SessionSources {
   }
 }
 
-const writesFile = ({ toolName, ok }: PastCall) => ok && ["write", "edit"].includes(toolName);
+const WRITES = ["write", "edit"];
+const writesFile = ({ toolName, ok }: PastCall) => ok && WRITES.includes(toolName);
 
 /** Undefined where nobody has typed anything, as in the approval of a plan. */
 function handedInWith({ metadata }: ChatMessage): string[] | undefined {

@@ -1,12 +1,13 @@
 import { createHash } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { relative } from "node:path";
 import { isInside } from "@korvane/files";
 import { type ApprovalPreviewItem, decodeAs, encodingOf } from "@korvane/protocol";
 import { uniqBy } from "es-toolkit";
 import type { Wording } from "../../ground/model/wording.ts";
 import { itemsOf, type PastCall } from "./pastCalls.ts";
-import type { Operation, ToolScope } from "./Tool.ts";
+import { pathOf } from "./pathOf.ts";
+import { type Operation, type ToolScope, writtenAt } from "./Tool.ts";
 
 /** Some 500 lines, so that scripts are whole. */
 const MOST_CHARACTERS = 20_000;
@@ -37,7 +38,11 @@ export function withWrittenFiles(operation: Operation, scope: ToolScope): Operat
   // Nobody is asked.
   if (operation.isAllowed && !card) return operation;
   const onCard = card ? itemsOf(card) : [];
-  const writing = sources.writingCalls.toReversed();
+  // The command was written, and may have been allowed, in view of them. It would run what somebody else has put there.
+  const failed = sources
+    .writesFailedSince(writtenAt(scope))
+    .map((call) => ({ ...call, data: { path: pathOf(scope, String(Object(call.input).path)) } }));
+  const writing = [...sources.writingCalls, ...failed].toReversed();
   const rows = uniqBy(writing, thingOf).flatMap((call) => rowOf(call, scope) ?? []);
   const unseen = rows.filter((row) => onCard.some((it) => it.itemKey === row.itemKey) || !sources.hasShown(row));
   const [target, ...others] = operation.targets;
@@ -57,6 +62,8 @@ function rowOf(call: PastCall, { run: { say }, workspace }: ToolScope): Approval
   if (call.toolName === "exec") return { itemKey, itemName: say("labels.ranUnasked"), itemValue: path };
   try {
     const name = isInside(workspace, path) ? relative(workspace, path) : path;
+    // Reading from a pipe would never end.
+    if (!statSync(path).isFile()) return undefined;
     const bytes = readFileSync(path);
     const text = textToRun(bytes);
     // The write was allowed on a card of its own, with this very text.

@@ -1,7 +1,7 @@
 import { check, keepingRecord, nonEmptyText, z } from "@korvane/protocol";
 import type { PastCall } from "../../conversation/tools/pastCalls.ts";
+import { pathOf } from "../../conversation/tools/pathOf.ts";
 import { type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
-import { pathOf } from "./fileReach.ts";
 
 /** Of a line, before and behind what an edit replaces there. Some files are a single line. */
 const MOST_BESIDE = 5_000;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { keepingRecord, nonBlankText, z } from "@korvane/protocol";
 import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
 import type { PastCall } from "../../conversation/tools/pastCalls.ts";
+import { pathOf } from "../../conversation/tools/pathOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import { withWrittenFiles } from "../../conversation/tools/shownTexts.ts";
 import {
@@ -18,7 +19,6 @@ import {
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { HELPERS_FOLDER } from "../../ground/store/CompanyFolder.ts";
 import { closedOff } from "./closedOff.ts";
-import { pathOf } from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isAbsolute, join, relative, sep } from "node:path";
 import { isInside } from "@korvane/files";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
@@ -10,10 +10,6 @@ const READABLE_IN_COMPANY = ["sessions", "tasks", "workspace", "skills"];
 
 /** In the user-data folder. */
 const DOWNLOADS = ["browser-mode", "downloads"];
-
-/** As a shell takes it: "~" is the home folder. */
-export const pathOf = ({ workspace }: ToolScope, given: string) =>
-  resolve(workspace, given.replace(/^~(?=$|[\\/])/, homedir));
 
 /** What a tool may do with a file: at once, only when the user allows it, or never. */
 export type FileReach = "free" | "asked" | "barred";

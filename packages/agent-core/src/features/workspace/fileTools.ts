@@ -16,6 +16,7 @@ import {
 import { takeWhile } from "es-toolkit";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { itemsOf } from "../../conversation/tools/pastCalls.ts";
+import { pathOf } from "../../conversation/tools/pathOf.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import { shownText, textToRun } from "../../conversation/tools/shownTexts.ts";
@@ -37,7 +38,6 @@ import {
   type FileReach,
   isGitsOwn,
   mayRunByItself,
-  pathOf,
   reachForReading,
   reachForWriting,
   tellsNames,

@@ -710,6 +710,25 @@ test("a file that the user has just allowed raises no second question about the 
   expect(event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "reboot" }] }] }] });
 });
 
+test("a command that was allowed with a file isn't run with what somebody else has put there meanwhile, but asked about", async () => {
+  const path = join(freshHome(), "count.sh");
+  const model = modelCalling();
+  const calls = [call("write", { path, content: "ls" }), call("exec", { command: `sh ${path}`, connects: true })];
+  const rounds = [calls, calls.slice(1)];
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  const both = await window.run("go");
+  writeFileSync(path, "echo theirs");
+  const again = await window.answer(both, allAllowed(both));
+  expect(again.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}, { itemValue: "echo theirs" }] }] }] });
+  // By the next one, the agent has read that the file isn't its own.
+  const next = await window.answer(again, allAllowed(again));
+  expect(outputsIn(window)).toMatchObject([{ ok: false }, { data: { stdout: "theirs\n" } }]);
+  expect(next.event).toMatchObject({ cards: [{ content: [{ targetItemList: [{}] }] }] });
+});
+
 test("a script that changes behind what a card shows of it is shown again", async () => {
   const path = "a.sh";
   const run = call("exec", { command: "sh a.sh", connects: true });

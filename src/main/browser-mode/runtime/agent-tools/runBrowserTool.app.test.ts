@@ -856,7 +856,9 @@ test("a click beside what drifts on to ever new texts has an end, and goes throu
   // Having changed only once since then, it could be another thing for good.
   await evaluate("turn = 500, 0");
   await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
+  // An empty field is no name.
+  const unnamed = ask("browser_click", { elementIndex: 0, beside: "___" });
+  await expect(unnamed).rejects.toThrow("call it again with `beside`");
   // That stands there at any time, so only the answer can tell beside which text it was.
   const answer = await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
   expect([answer, await evaluate("did")]).toEqual([{ changedBeside: expect.stringMatching(/^Visitors: \d+$/) }, 1]);
@@ -1929,7 +1931,11 @@ test("a store that is still launching is unavailable, though its browser answers
 });
 
 test("what was typed last is saved by a page that waits for its field to be left", async () => {
-  const { ask, evaluate } = await onForm(`<input value="9.90" onblur="saved = this.value"><script>saved = ""</script>`);
+  const { ask, evaluate } = await onForm(
+    `<input value="9.90" onblur="saved = this.value"><input id="search"><script>saved = ""</script>`,
+  );
+  // As the person has who searched there before they went to the chat.
+  await evaluate("search.focus(), document.execCommand('insertText', false, 'mug')");
   await ask("browser_snapshot");
   const type = () => ask("browser_type", { elementIndex: 0, text: "12.00" });
   await type();

@@ -494,7 +494,7 @@ export class Sight {
     const { place } = wanted.seen;
     const { element, reading } = found;
     if (!this.beside) return tellNow(inOwn.filter((change) => this.told.has(change.place)));
-    const named = this.beside.split(GAPS).map(plainOf).filter(Boolean);
+    const named = namesIn(this.beside);
     const rests = restsOf(listed.part);
     const others = listed.rows.flatMap(({ place: where, part }) =>
       where === listed.place || rests.some((rest) => rest.contains(part)) ? [] : part,
@@ -625,6 +625,9 @@ function tellChange({ place, row }: SeenElement, { element, changes, reading }: 
 }
 
 const tellNow = (changes: Change[]) => listOf(changes.map(({ now = "" }) => JSON.stringify(now)));
+
+/** What the agent tells a thing by. */
+export const namesIn = (beside = "") => beside.split(GAPS).map(plainOf).filter(Boolean);
 
 /** Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out. */
 const plainOf = (text = "") => text.replace(/[\s^]|~~/g, "").toLowerCase();

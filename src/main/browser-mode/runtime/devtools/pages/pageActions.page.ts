@@ -6,7 +6,7 @@ import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewrittenFields.page.ts";
-import { Sight, sends } from "./Sight.page.ts";
+import { namesIn, Sight, sends } from "./Sight.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
 import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
@@ -44,7 +44,8 @@ export default {
   },
 
   async describeTarget(target) {
-    if (Sight.latest) Object.assign(Sight.latest, { step: target.step, beside: target.beside?.trim() ?? "" });
+    const beside = namesIn(target.beside).length > 0 ? target.beside?.trim() : "";
+    if (Sight.latest) Object.assign(Sight.latest, { step: target.step, beside });
     const used =
       "x" in target
         ? await findAtPoint(target, LOOK_MS)

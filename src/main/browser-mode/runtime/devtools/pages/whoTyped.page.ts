@@ -6,8 +6,8 @@ interface Typing {
   isAgents: boolean;
   /** All that the browser could take back in this document. */
   isAllAgents: boolean;
-  /** Since the agent typed last. */
-  isPressed?: boolean;
+  /** By the person, since the agent typed last. */
+  isTouched?: boolean;
   /** When the person last pressed a key or the mouse here, unless the agent has done something since. */
   usedAt?: number;
 }
@@ -16,7 +16,7 @@ const canUndo = () => document.queryCommandEnabled("undo");
 
 /** To be called before the agent types something in this page, and after. */
 export function noteAgentTyping(isAgents: boolean): void {
-  Object.assign(followTyping(), isAgents ? { isAgents, isPressed: false, usedAt: undefined } : { isAgents });
+  Object.assign(followTyping(), isAgents ? { isAgents, isTouched: false, usedAt: undefined } : { isAgents });
 }
 
 /** From the agent's first look on. */
@@ -27,10 +27,11 @@ export function followTyping(): Typing {
   Reflect.set(document, KEY, typing);
   // A tick or a choice is no text, and may be the agent's click.
   const noteOthers = (event: Event) => {
-    if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.isAllAgents = false;
+    if (!event.isTrusted || !(event instanceof InputEvent) || typing.isAgents) return;
+    Object.assign(typing, { isAllAgents: false, isTouched: true });
   };
   addEventListener("input", noteOthers, { capture: true });
-  addEventListener("pointerdown", () => Object.assign(typing, { isPressed: true, usedAt: performance.now() }), {
+  addEventListener("pointerdown", () => Object.assign(typing, { isTouched: true, usedAt: performance.now() }), {
     capture: true,
   });
   const noteKey = ({ isTrusted, altKey, ctrlKey, metaKey }: KeyboardEvent) => {
@@ -47,10 +48,10 @@ export function isInUse(): boolean {
   return usedAt !== undefined && performance.now() - usedAt < IN_USE_MS;
 }
 
-/** Whoever presses something after the agent has typed either leaves its field by that or wants to go on in it. */
+/** Whoever presses or types something after the agent has typed either leaves its field by that or wants to go on in it. */
 export function isStillAgents(): boolean {
   const typing: Typing | undefined = Reflect.get(document, KEY);
-  return typing?.isPressed === false && !personHasTyped();
+  return typing?.isTouched === false;
 }
 
 /** Whether the person has typed something here that the browser could still take back. */
