@@ -246,15 +246,18 @@ export class NativeCdpBrowser {
       // The blank page answers once it is there.
       await this.evaluate(pageId, "");
     }
-    const leave = () =>
-      withBarePageSession(this.connection, pageId, (sessionId) =>
-        this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
-      );
     // A question that closes brings its window to the front, too.
-    const { errorText, isDownload } = await (this.unreached.has(pageId) ? this.keepInPlace(leave) : leave());
+    if (this.unreached.has(pageId)) this.keepBehind();
+    const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
+      this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
+    );
     // A download leaves the page as it is, which the browser reports as an aborted navigation.
     if (isDownload === true) return "download";
-    if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);
+    if (typeof errorText === "string" && errorText) {
+      // The browser may be about to ask for a name and password, and its event can come too late.
+      this.keepBehind();
+      throw new CdpError("NAVIGATE_FAILED", errorText);
+    }
     return "page";
   }
 
