@@ -99,6 +99,8 @@ export class NativeCdpBrowser {
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
+  /** The pages with nothing in them but a failure. Over such a one, the browser may ask for a website's name and password. */
+  private readonly unreached = new Set<unknown>();
 
   static over(socket: CdpSocket, options: NativeCdpBrowserOptions): NativeCdpBrowser {
     const onListenerError = (error: unknown) =>
@@ -123,7 +125,16 @@ export class NativeCdpBrowser {
       if (openerId || type === "other") this.keepBehind();
     });
     connection.onEvent("Page.javascriptDialogOpening", () => this.keepBehind());
-    connection.onEvent("Target.targetDestroyed", ({ targetId }) => void this.pageOrder.delete(String(targetId)));
+    connection.onEvent("Page.frameNavigated", ({ frame }) => {
+      const { id, parentId, unreachableUrl } = fieldsOf(frame);
+      if (parentId || !unreachableUrl) return void this.unreached.delete(id);
+      this.unreached.add(id);
+      this.keepBehind();
+    });
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => {
+      this.pageOrder.delete(String(targetId));
+      this.unreached.delete(targetId);
+    });
   }
 
   isDisconnected(): boolean {
@@ -235,12 +246,18 @@ export class NativeCdpBrowser {
       // The blank page answers once it is there.
       await this.evaluate(pageId, "");
     }
+    // A question that closes brings its window to the front, too.
+    if (this.unreached.has(pageId)) this.keepBehind();
     const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
     );
     // A download leaves the page as it is, which the browser reports as an aborted navigation.
     if (isDownload === true) return "download";
-    if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);
+    if (typeof errorText === "string" && errorText) {
+      // The browser may be about to ask for a name and password, and its event can come too late.
+      this.keepBehind();
+      throw new CdpError("NAVIGATE_FAILED", errorText);
+    }
     return "page";
   }
 

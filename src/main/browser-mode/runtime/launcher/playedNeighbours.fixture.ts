@@ -19,6 +19,7 @@ export async function playNeighbours() {
     proxied.push(String(request.url));
     response.setHeader("content-type", "text/html");
     if (request.url?.endsWith("/sign-in")) response.setHeader("set-cookie", "session=secret; HttpOnly");
+    if (request.url?.endsWith("/members")) response.writeHead(401, { "www-authenticate": "Basic" });
     response.end(`<body>${request.url} knows ${request.headers.cookie ?? "nobody"}`);
   });
   const browserServer = await listen(async (request, response) => {

@@ -199,6 +199,12 @@ test("who types in one store loses no letter while the agent clicks and opens ta
     await sleep(1500);
     await expect.poll(inFront, { message: opens }).toEqual(before);
   }
+  // The browser asks for a name and password, would send there what is typed, and comes up again as it stops asking.
+  for (const path of ["/members", "/orders"]) {
+    await browser.navigate(worked.pageId, SHOP + path).catch(() => {});
+    await sleep(1500);
+    await expect.poll(inFront, { message: path }).toEqual(before);
+  }
 
   await Promise.all([type(), openStore("s3", { isBehind: true })]);
   await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);
