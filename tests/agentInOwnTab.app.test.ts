@@ -28,8 +28,8 @@ const ORDERS = `<button onclick="did.push('download')">Download the orders</butt
   <button onclick="window.open('/label', '', 'width=300,height=300')">Label</button>
   <button onclick="setTimeout(() => window.open('/receipt'), 1000)">Receipt</button>
   <button onclick="let step = 0; const draw = () => {
-    this.style.opacity = ++step / 15;
-    step < 15 ? requestAnimationFrame(draw) : this.after('Express');
+    this.style.opacity = ++step / 5;
+    step < 5 ? requestAnimationFrame(draw) : this.after('Express');
   }; draw()">Carrier</button>`;
 const LISTINGS = `<button onclick="did.push('delete')">Delete every listing</button><textarea></textarea>`;
 

@@ -13,7 +13,7 @@ const PAUSE_MS = 20;
 /** A page that has crashed, or waits for its document, doesn't answer. */
 const ANSWER_MS = 1000;
 const AWAITED = ["Document", "Script", "XHR", "Fetch"];
-/** Behind another tab, what moves is drawn twice a second, and a menu takes seconds to open, unless the page is filmed. */
+/** Behind another tab or minimised, a page draws twice a second, and a menu takes seconds to open, unless it is filmed. */
 const SMALLEST_FILM = { maxWidth: 1, maxHeight: 1 };
 
 /** Such a task waits until the page has drawn, which it may do in several steps before it asks for its figures. */
