@@ -26,7 +26,11 @@ const ORDERS = `<button onclick="did.push('download')">Download the orders</butt
   <button onclick="file.click()">Upload</button><input id="file" type="file" hidden>
   <button onclick="did.push('print'); print()">Print</button>
   <button onclick="window.open('/label', '', 'width=300,height=300')">Label</button>
-  <button onclick="setTimeout(() => window.open('/receipt'), 1000)">Receipt</button>`;
+  <button onclick="setTimeout(() => window.open('/receipt'), 1000)">Receipt</button>
+  <button onclick="let step = 0; const draw = () => {
+    this.style.opacity = ++step / 5;
+    step < 5 ? requestAnimationFrame(draw) : this.after('Express');
+  }; draw()">Carrier</button>`;
 const LISTINGS = `<button onclick="did.push('delete')">Delete every listing</button><textarea></textarea>`;
 
 /** A model that makes the calls that the test gives it, in the store, and tells what came of each. */
@@ -116,6 +120,9 @@ test("the agent works the page and the element that it has seen, whatever the pe
   expect(await model.call("bm_type", { elementIndex: 3, text: "12.50" })()).toMatch(/"ok":false.*now holds .*1250/);
   expect(await model.call("bm_type", { elementIndex: 3, text: "1250" })()).toContain('"value":"1250"');
   await model.call("bm_snapshot")();
+  // A menu opens as fast as in front.
+  await model.call("bm_click", { elementIndex: 8 })();
+  expect(await model.call("bm_snapshot")()).toContain("Express");
   expect(await model.call("bm_click", { elementIndex: 4 })()).toMatch(/takes a file.*request_user_waiting/);
 
   // Once the shop has opened a window, too, a tab that it opens late takes the keyboard from neither that nor the one before.

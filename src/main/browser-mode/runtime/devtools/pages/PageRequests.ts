@@ -13,6 +13,8 @@ const PAUSE_MS = 20;
 /** A page that has crashed, or waits for its document, doesn't answer. */
 const ANSWER_MS = 1000;
 const AWAITED = ["Document", "Script", "XHR", "Fetch"];
+/** Behind another tab or minimised, a page draws twice a second, and a menu takes seconds to open, unless it is filmed. */
+const SMALLEST_FILM = { maxWidth: 1, maxHeight: 1 };
 
 /** Such a task waits until the page has drawn, which it may do in several steps before it asks for its figures. */
 const UNTIL_IDLE = `(async () => {
@@ -81,6 +83,7 @@ export class PageRequests {
     const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
     connection.send("Network.enable", buffers, sessionId).catch(() => {});
     connection.send("Page.enable", {}, sessionId).catch(() => {});
+    connection.send("Page.startScreencast", SMALLEST_FILM, sessionId).catch(() => {});
     // Only from its answer on nothing is missed of what a page asks for just as it moves to another process.
     const limit = { timeoutMs: ANSWER_MS };
     const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId, limit).catch(() => fieldsOf(0));
@@ -102,6 +105,7 @@ export class PageRequests {
       for (const remove of removals) remove();
       // The session may serve others afterwards.
       connection.send("Network.disable", {}, sessionId).catch(() => {});
+      connection.send("Page.stopScreencast", {}, sessionId).catch(() => {});
       void releasePageSession(connection, pageId, sessionId);
     };
   }
