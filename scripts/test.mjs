@@ -25,7 +25,7 @@ const stages = {
   unit: async () => [await runTests("--project=node*", "--project=dom*", "--reporter=./scripts/lastTests.mjs")],
   app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.8)}`)];
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
   },
 };
 
