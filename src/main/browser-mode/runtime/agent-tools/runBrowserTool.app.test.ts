@@ -1768,6 +1768,23 @@ test("an address opens beside what somebody has typed, and over anything else, a
   await chromium.browser.closePage(opened);
 });
 
+test("an address opens beside the page in which somebody has pressed something just now, and over it later", async () => {
+  const { ask, evaluate } = await onForm();
+  const { browser } = chromium;
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const navigate = () => ask("browser_navigate", { url: "https://shop.test/next", sparesTypedText: true });
+  await ask("browser_snapshot");
+  const press = { type: "mousePressed", x: 300, y: 300, button: "left", clickCount: 1 };
+  await withPageSession(browser.connection, pageId, (sessionId) =>
+    browser.connection.send("Input.dispatchMouseEvent", press, sessionId),
+  );
+  const { pageId: beside } = Object(await navigate());
+  expect(beside).toEqual(expect.any(String));
+  await browser.closePage(beside);
+  await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
+  expect(await navigate()).toBeUndefined();
+});
+
 test.each([
   ["in another website's frame", `<iframe src="https://app.test/">`, ""],
   ["before a message came that nobody has listened for", FIELD, "alert('Signed out')"],

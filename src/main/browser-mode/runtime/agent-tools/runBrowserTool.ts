@@ -158,8 +158,14 @@ const TOOLS: Record<string, ToolWork> = {
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
-    const isInUse = () => params.flag("sparesTypedText") && browser.mayHoldTypedText(pageId);
-    if (await unlessDialogOpens(dialogs, isInUse)) return pages.openInNewTab(url, true);
+    const isNeeded = async () => {
+      // A price in a table is saved with its field, and then nothing shows that the next one is about to follow.
+      const isInUse = browser.isInUse(pageId).catch(() => false);
+      return (await Promise.all([isInUse, browser.mayHoldTypedText(pageId)])).includes(true);
+    };
+    if (params.flag("sparesTypedText") && (await unlessDialogOpens(dialogs, isNeeded))) {
+      return pages.openInNewTab(url, true);
+    }
     const leave = () => pages.stayIfAsked(dialogs, () => pages.navigate(pageId, url));
     const reached = await unlessDialogOpens(dialogs, leave, { act: { isDone: true } });
     if (reached === "download") return { isDownload: true };

@@ -274,8 +274,11 @@ export class NativeCdpBrowser {
 
   /** Whether somebody has pressed a key or the mouse in that page within the last seconds. */
   async isInUse(pageId: string): Promise<boolean> {
-    const ask = (sessionId: string) =>
-      evaluateInSession(this.connection, sessionId, { expression: pageActionScript("isInUse") });
+    const ask = async (sessionId: string) => {
+      // The browser itself answers this, and tells of a crash.
+      await this.connection.send("Inspector.enable", {}, sessionId);
+      return evaluateInSession(this.connection, sessionId, { expression: pageActionScript("isInUse") });
+    };
     return (await withBarePageSession(this.connection, pageId, ask)) === true;
   }
 
