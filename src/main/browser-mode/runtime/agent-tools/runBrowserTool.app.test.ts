@@ -1768,6 +1768,18 @@ test("an address opens beside what somebody has typed, and over anything else, a
   await chromium.browser.closePage(opened);
 });
 
+test("a text tells when the person has gone on to another customer around its field", async () => {
+  const { ask, evaluate } = await onForm(
+    `<h2>Ben</h2><p>Arrived broken.</p><textarea placeholder="Reply"></textarea><p>2 minutes ago</p><button>Send</button>`,
+  );
+  await ask("browser_snapshot");
+  expect(await ask("browser_type", { elementIndex: 0, text: "Dear Ben" })).toEqual({ value: "Dear Ben" });
+  await ask("browser_snapshot");
+  await evaluate(`document.querySelector("h2").textContent = "Omar"`);
+  const typed = { value: "Dear Ben, sorry", changedBeside: "Omar" };
+  expect(await ask("browser_type", { elementIndex: 0, text: "Dear Ben, sorry" })).toEqual(typed);
+});
+
 test("an address opens beside the page in which somebody has pressed something just now, and over it later", async () => {
   const { ask, evaluate } = await onForm();
   const { browser } = chromium;

@@ -517,12 +517,21 @@ export class Sight {
     return tellNow(gone);
   }
 
+  /** A text goes to its field whatever has changed around that: the person may have gone on to another customer there. */
+  tellNews(): string {
+    if (!this.last) return "";
+    const { wanted, found } = this.last;
+    const { inOwn } = this.newsBeside(wanted, found, true);
+    const news = inOwn.filter((change) => isSpoken(change.place) && !this.isKnown(change, found));
+    return listOf(news.flatMap(({ now }) => now || []));
+  }
+
   /** What has changed around it, and in its row or section. */
-  private newsBeside(wanted: Wanted, { element, changes: counting, reading }: Found) {
+  private newsBeside(wanted: Wanted, { element, changes: counting, reading }: Found, isAll = this.beside !== "") {
     const { seen, listed } = wanted;
     const own = listed.place === WHOLE_PAGE ? placeOf(sectionOf(element, reading), reading) : listed.place;
     // For a text, less counts, but what the agent has named has to stand there, too.
-    const isLess = this.beside && seen.row !== listed;
+    const isLess = isAll && seen.row !== listed;
     const all = { ...wanted, seen: { ...seen, row: listed } };
     const changes = isLess ? this.compare(element, listed, all, reading).changes : counting;
     return { own, changes, inOwn: changes.filter((change) => isWithin(change.place, own)) };

@@ -224,7 +224,7 @@ export function typeInto(
       if (!entered.hasMissed)
         rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
     }
-    const { hasMissed, changedBeside } = entered ?? {};
+    const { hasMissed, changedBeside = field.changedBeside } = entered ?? {};
     return {
       ...(content.value !== undefined && { value: content.value }),
       ...(field.isUnchanged && { note: "the field held this already, so the page may have noticed no change" }),

@@ -98,6 +98,7 @@ export default {
     if (takesFile(element)) return { takesFile: true };
     // Enter goes to the field that has the focus.
     const isBeside = !isPress && isFilledBeside(element);
+    const changedBeside = isPress ? "" : sight.tellNews();
     sight.giveBack = isPress ? undefined : borrowFocus(element);
     if (!isBeside) noteAgentTyping(true);
     try {
@@ -105,7 +106,7 @@ export default {
         ? await fillBeside(element, index, text)
         : prepareField(element, index, text);
       sight.filled.push(field);
-      return prepared;
+      return { ...prepared, ...(changedBeside && { changedBeside }) };
     } catch (refused) {
       noteAgentTyping(false);
       throw refused;

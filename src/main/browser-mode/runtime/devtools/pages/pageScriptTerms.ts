@@ -79,6 +79,8 @@ export interface PreparedField {
   isFilled: boolean;
   /** The page may hear of nothing, and not save what it failed to save before. */
   isUnchanged?: boolean;
+  /** Since the agent has seen it. */
+  changedBeside?: string;
 }
 
 /** The value is missing where it is a secret. */

@@ -32,7 +32,12 @@ export const WatchedInputAnswer = openRecord({ hasMissed: z.boolean(), changedBe
 
 export const PreparedFieldAnswer = z.union([
   FileFieldAnswer,
-  openRecord({ expected: z.string(), isFilled: z.boolean(), isUnchanged: z.boolean().optional() }),
+  openRecord({
+    expected: z.string(),
+    isFilled: z.boolean(),
+    isUnchanged: z.boolean().optional(),
+    changedBeside: z.string().optional(),
+  }),
 ]);
 
 export const SeenThingAnswer = openRecord({
