@@ -67,4 +67,5 @@ export const SnapshotAnswer = openRecord({
   screensBelow: z.number().optional(),
   keepsChanging: z.string().optional(),
   shownMeanwhile: z.string().optional(),
+  typedByUser: z.string().optional(),
 });
