@@ -1750,7 +1750,6 @@ test("an address opens beside what somebody has typed, and over anything else, a
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "the agent's" });
   await ask("browser_click", { elementIndex: 2 });
-  expect(await ask("browser_snapshot")).not.toHaveProperty("typedByUser");
   expect(await navigate("over")).toBeUndefined();
   await expect.poll(() => evaluate("document.readyState + location.pathname")).toBe("complete/over");
   await evaluate(`document.body.innerHTML = '<div contenteditable>Dear</div>', document.querySelector("div").focus()`);
@@ -1758,7 +1757,6 @@ test("an address opens beside what somebody has typed, and over anything else, a
   const insert = (sessionId: string) =>
     chromium.browser.connection.send("Input.insertText", { text: "Ann, " }, sessionId);
   await withPageSession(chromium.browser.connection, pageId, insert);
-  expect(await ask("browser_snapshot")).toHaveProperty("typedByUser");
   const { pageId: opened } = Object(await navigate("beside"));
   await chromium.browser.dialogs.watch(pageId);
   await evaluate(`void setTimeout(() => [alert("Not saved"), confirm("Send?")], 200)`);

@@ -12,14 +12,11 @@ import { filledTexts } from "./rewrittenFields.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
 import { ROWS } from "./tableRows.page.ts";
-import { personHasTyped } from "./whoTyped.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
-/** Many shops show all their pages in one document, where a mere menu drops what was written. */
-const SPARE_IT = "it may be lost once the page shows something else, so go elsewhere in a new tab";
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
@@ -68,7 +65,6 @@ export default function snapshotClickableElements(): PageSnapshot {
     ...(screensBelow > 0 && { screensBelow }),
     ...(keepsChanging && { keepsChanging }),
     ...(shownMeanwhile && { shownMeanwhile }),
-    ...(personHasTyped() && { typedByUser: SPARE_IT }),
   };
 }
 

@@ -42,8 +42,6 @@ export interface PageSnapshot {
   keepsChanging?: string;
   /** What has come and gone since the last one, such as a message. */
   shownMeanwhile?: string;
-  /** What to do about it, where the person has typed something that may still be needed. */
-  typedByUser?: string;
   /** What a person reads there, with the elements as "@[index text]". */
   text: string;
   elements: ClickableElement[];

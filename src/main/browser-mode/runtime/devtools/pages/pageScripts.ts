@@ -67,5 +67,4 @@ export const SnapshotAnswer = openRecord({
   screensBelow: z.number().optional(),
   keepsChanging: z.string().optional(),
   shownMeanwhile: z.string().optional(),
-  typedByUser: z.string().optional(),
 });
