@@ -1768,14 +1768,19 @@ test("an address opens beside what somebody has typed, and over anything else, a
   await chromium.browser.closePage(opened);
 });
 
-test("a text tells when the person has gone on to another customer around its field", async () => {
-  const { ask, evaluate } = await onForm(
-    `<h2>Ben</h2><p>Arrived broken.</p><textarea placeholder="Reply"></textarea><p>2 minutes ago</p><button>Send</button>`,
-  );
+test("a text tells when the person has gone on to another customer around its field, but not what the page says of itself", async () => {
+  const { ask, evaluate } = await onForm(`<body onpointerdown="document.querySelector('h2').textContent = 'Omar'">
+    <h2>Ben</h2><textarea placeholder="Reply"></textarea><p>Not saved</p><button>Send</button>`);
+  const { connection } = chromium.browser;
+  const [{ pageId }] = Object(await ask("browser_tabs"));
   await ask("browser_snapshot");
+  await evaluate(`document.querySelector("p").textContent = "Saved"`);
   expect(await ask("browser_type", { elementIndex: 0, text: "Dear Ben" })).toEqual({ value: "Dear Ben" });
   await ask("browser_snapshot");
-  await evaluate(`document.querySelector("h2").textContent = "Omar"`);
+  const press = { type: "mousePressed", x: 300, y: 300, button: "left", clickCount: 1 };
+  await withPageSession(connection, pageId, (sessionId) =>
+    connection.send("Input.dispatchMouseEvent", press, sessionId),
+  );
   const typed = { value: "Dear Ben, sorry", changedBeside: "Omar" };
   expect(await ask("browser_type", { elementIndex: 0, text: "Dear Ben, sorry" })).toEqual(typed);
 });

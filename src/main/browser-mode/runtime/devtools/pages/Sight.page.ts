@@ -23,7 +23,7 @@ import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
 import { ancestorsOf, hasMoved, movedRows, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { restsOf } from "./tableRows.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
-import { followTyping } from "./whoTyped.page.ts";
+import { followTyping, isStillAgents } from "./whoTyped.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
@@ -517,9 +517,12 @@ export class Sight {
     return tellNow(gone);
   }
 
-  /** A text goes to its field whatever has changed around that: the person may have gone on to another customer there. */
+  /**
+   * A text goes to its field whatever has changed around that: the person may have gone on to another customer there. What
+   * changes without them is mostly a total or "Saved", which would come with every field of a form.
+   */
   tellNews(): string {
-    if (!this.last) return "";
+    if (!this.last || isStillAgents()) return "";
     const { wanted, found } = this.last;
     const { inOwn } = this.newsBeside(wanted, found, true);
     const news = inOwn.filter((change) => isSpoken(change.place) && !this.isKnown(change, found));
