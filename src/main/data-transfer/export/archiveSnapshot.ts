@@ -1,12 +1,21 @@
+import { dirname, join } from "node:path";
 import { assertDatabaseIntegrity } from "@korvane/db";
+import { partition } from "es-toolkit";
 import type { ExportResult } from "#shared/dataTransfer/backupExport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { createBackupArchive } from "../archive/createBackupArchive.ts";
-import { isMainDatabaseEntry, isSqliteArchivePath, PREFERENCES_PATH } from "../content/archivePaths.ts";
+import {
+  companyFileAt,
+  isMainDatabaseEntry,
+  isSqliteArchivePath,
+  mapArchivePathToProfilePath,
+  PREFERENCES_PATH,
+} from "../content/archivePaths.ts";
 import { isDiskTrouble } from "./diskTrouble.ts";
 import type { ProfileSnapshot } from "./takeSnapshot.ts";
 
 export interface ArchiveOrder {
+  userDataDir: string;
   backupPath: string;
   temporaryPath: string;
   snapshot: ProfileSnapshot;
@@ -17,9 +26,15 @@ export interface ArchiveOrder {
 
 /** Checks the copies and packs them. By now the application runs again. */
 export async function archiveSnapshot(order: ArchiveOrder): Promise<ExportResult> {
-  const { snapshot, rendererPreferences, ...backup } = order;
-  const { entries, skippedSymlinks, skippedFileCount } = snapshot;
-  const sound = entries.filter(({ path, source }) => !isSqliteArchivePath(path) || isSound(path, source.path));
+  const { userDataDir, snapshot, rendererPreferences, ...backup } = order;
+  const { entries, skippedSymlinks } = snapshot;
+  const [sound, damaged] = partition(
+    entries,
+    ({ path, source }) => !isSqliteArchivePath(path) || isSound(path, source.path),
+  );
+  const skippedFiles = [...snapshot.skippedFiles, ...damaged.map(({ path }) => path)];
+  const places = skippedFiles.map((path) => mapArchivePathToProfilePath(path) ?? []);
+  const stores = places.filter((place) => companyFileAt(place)?.path === "store.sqlite");
   const preferences = {
     path: PREFERENCES_PATH,
     source: { contents: Buffer.from(JSON.stringify(rendererPreferences)) },
@@ -27,7 +42,8 @@ export async function archiveSnapshot(order: ArchiveOrder): Promise<ExportResult
   const created = await createBackupArchive({ ...backup, entries: [...sound, preferences], skippedSymlinks });
   return {
     ...created,
-    skippedFileCount: skippedFileCount + entries.length - sound.length,
+    skippedFileCount: skippedFiles.length,
+    skippedCompanyFolders: stores.map((place) => dirname(join(userDataDir, ...place))),
     skippedLinkTargets: skippedSymlinks.map(({ target }) => target),
   };
 }
