@@ -341,6 +341,15 @@ test("a task that presses buttons asks once, and again when it is told to do som
   expect(await runOnce()).toBe("waiting");
 });
 
+test("a task that opens an address which its text doesn't name asks once for each", async () => {
+  const model = modelStepping(["bm_snapshot", {}], ["bm_navigate", { url: "https://a.example/stock" }]);
+  const { window } = await agentWithBrowser({ model });
+  const { runOnce } = await taskIn(window, "What runs out in Acme US?");
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  model.respond = modelStepping(["bm_snapshot", {}], ["bm_navigate", { url: "https://a.example/?q=told" }]).respond;
+  expect(await runOnce()).toBe("waiting");
+});
+
 test("a run that is under way when its task is switched off asks before it presses anything more", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window } = await agentWithBrowser({ model });
