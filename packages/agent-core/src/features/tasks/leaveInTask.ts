@@ -18,11 +18,12 @@ export function hasLeaveInTask(leave: string, run: ToolRun): boolean {
 export const inEveryRun = (leave: string, run: ToolRun) =>
   taskOf(run) && { widerLeave: { actionId: leave, label: run.say("tasks.allowInTask") } };
 
-/** An address that all runs may open counts as one that the task's text names. */
+/** All runs may be allowed an address, but not the choice of links, by which a site could learn what was read. */
 export function openingInTask(address: URL, scope: ToolScope): Operation | undefined {
+  const opening = openingOf(address, scope);
+  if (!opening || scope.sources.originOfAddress(address) !== "mixed") return opening;
   const leave = leaveToOpen(address);
-  const opening = hasLeaveInTask(leave, scope.run) ? undefined : openingOf(address, scope);
-  return opening && { ...opening, ...inEveryRun(leave, scope.run) };
+  return hasLeaveInTask(leave, scope.run) ? undefined : { ...opening, ...inEveryRun(leave, scope.run) };
 }
 
 export const noteOpeningInTask = (address: URL, scope: ToolScope) =>
