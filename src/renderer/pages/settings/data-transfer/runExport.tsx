@@ -63,7 +63,7 @@ function describeOmissions({ skippedFileCount, skippedCompanyFolders, skippedLin
   const listed = (key: "companiesLeftOut" | "linksLeftOut", all: string[]) =>
     all.length > 0 && tell(key, { count: all.length, places: namesOf(all) });
   const rest = [listed("companiesLeftOut", skippedCompanyFolders), listed("linksLeftOut", skippedLinkTargets)];
-  return [files, ...rest].filter(Boolean).join("\n");
+  return [files, ...rest].filter(Boolean).join(" ");
 }
 
 function namesOf(all: string[]): string {
