@@ -127,7 +127,7 @@ async function exportData(
     });
     order.onCopied();
     const createdAt = new Date(now()).toISOString();
-    const archive = { userDataDir, backupPath, temporaryPath, snapshot, rendererPreferences, createdAt, appVersion };
+    const archive = { backupPath, temporaryPath, snapshot, rendererPreferences, createdAt, appVersion };
     return await jobs.archiveSnapshot(archive, isQuitting);
   } finally {
     await removeUnfinishedBackup(snapshotDir);

@@ -23,8 +23,6 @@ export interface ExportResult {
   sha256: string;
   /** Files that couldn't be read, or failed their check. */
   skippedFileCount: number;
-  /** Of companies whose chats, and all else that the agent keeps in its store, were among them. */
-  skippedCompanyFolders: string[];
   /** What the links lead to that were left out. */
   skippedLinkTargets: string[];
 }

@@ -1,21 +1,12 @@
-import { dirname, join } from "node:path";
 import { assertDatabaseIntegrity } from "@korvane/db";
-import { partition } from "es-toolkit";
 import type { ExportResult } from "#shared/dataTransfer/backupExport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { createBackupArchive } from "../archive/createBackupArchive.ts";
-import {
-  companyFileAt,
-  isMainDatabaseEntry,
-  isSqliteArchivePath,
-  mapArchivePathToProfilePath,
-  PREFERENCES_PATH,
-} from "../content/archivePaths.ts";
+import { isMainDatabaseEntry, isSqliteArchivePath, PREFERENCES_PATH } from "../content/archivePaths.ts";
 import { isDiskTrouble } from "./diskTrouble.ts";
 import type { ProfileSnapshot } from "./takeSnapshot.ts";
 
 export interface ArchiveOrder {
-  userDataDir: string;
   backupPath: string;
   temporaryPath: string;
   snapshot: ProfileSnapshot;
@@ -26,15 +17,9 @@ export interface ArchiveOrder {
 
 /** Checks the copies and packs them. By now the application runs again. */
 export async function archiveSnapshot(order: ArchiveOrder): Promise<ExportResult> {
-  const { userDataDir, snapshot, rendererPreferences, ...backup } = order;
-  const { entries, skippedSymlinks } = snapshot;
-  const [sound, damaged] = partition(
-    entries,
-    ({ path, source }) => !isSqliteArchivePath(path) || isSound(path, source.path),
-  );
-  const skippedFiles = [...snapshot.skippedFiles, ...damaged.map(({ path }) => path)];
-  const places = skippedFiles.map((path) => mapArchivePathToProfilePath(path) ?? []);
-  const stores = places.filter((place) => companyFileAt(place)?.path === "store.sqlite");
+  const { snapshot, rendererPreferences, ...backup } = order;
+  const { entries, skippedSymlinks, skippedFileCount } = snapshot;
+  const sound = entries.filter(({ path, source }) => !isSqliteArchivePath(path) || isSound(path, source.path));
   const preferences = {
     path: PREFERENCES_PATH,
     source: { contents: Buffer.from(JSON.stringify(rendererPreferences)) },
@@ -42,8 +27,7 @@ export async function archiveSnapshot(order: ArchiveOrder): Promise<ExportResult
   const created = await createBackupArchive({ ...backup, entries: [...sound, preferences], skippedSymlinks });
   return {
     ...created,
-    skippedFileCount: skippedFiles.length,
-    skippedCompanyFolders: stores.map((place) => dirname(join(userDataDir, ...place))),
+    skippedFileCount: skippedFileCount + entries.length - sound.length,
     skippedLinkTargets: skippedSymlinks.map(({ target }) => target),
   };
 }

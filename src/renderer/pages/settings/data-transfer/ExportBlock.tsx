@@ -9,7 +9,7 @@ import { Switch } from "../../../ui-kit/controls/Switch.tsx";
 import { useReading } from "../useReading.ts";
 import { InterruptionDialog } from "./InterruptionDialog.tsx";
 import { isWorkRunning } from "./isWorkRunning.ts";
-import { runExport, useRunningExport } from "./runExport.tsx";
+import { runExport, useRunningExport } from "./runExport.ts";
 import { TransferBlock } from "./TransferBlock.tsx";
 
 export function ExportBlock() {

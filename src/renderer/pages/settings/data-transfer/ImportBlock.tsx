@@ -8,7 +8,7 @@ import { useSessionScope } from "../../../shell/state/sessionScope.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { Switch } from "../../../ui-kit/controls/Switch.tsx";
-import { useRunningExport } from "./runExport.tsx";
+import { useRunningExport } from "./runExport.ts";
 import { TransferBlock } from "./TransferBlock.tsx";
 
 export function ImportBlock() {

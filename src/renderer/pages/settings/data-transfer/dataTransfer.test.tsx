@@ -1,8 +1,7 @@
 import { screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { getSessionScope } from "../../../shell/state/sessionScope.ts";
-import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { settle, showSettings } from "../settingsPage.fixture.tsx";
 
 const ESTIMATE = {
@@ -13,7 +12,6 @@ const ESTIMATE = {
   browserProfileCount: 3,
   downloadFileCount: 4,
 };
-const WHOLE = { skippedFileCount: 0, skippedCompanyFolders: [], skippedLinkTargets: [] };
 const FILE = { id: "p1", displayName: "mine.zip" };
 
 const button = (name: string) => screen.getByRole("button", { name });
@@ -51,10 +49,11 @@ test("an export takes along the page's own settings, but no stray entry that wou
     "korvane.notifications.api-origin": "http://127.0.0.1",
   }))
     localStorage.setItem(key, value);
+  const whole = { skippedFileCount: 0, skippedLinkTargets: [] };
   bridge("exportData")
-    .mockResolvedValueOnce({ ...WHOLE, skippedFileCount: 3 })
-    .mockResolvedValueOnce({ ...WHOLE, skippedLinkTargets: ["/mnt/data"] })
-    .mockResolvedValueOnce(WHOLE);
+    .mockResolvedValueOnce({ ...whole, skippedFileCount: 3 })
+    .mockResolvedValueOnce({ ...whole, skippedLinkTargets: ["/mnt/data"] })
+    .mockResolvedValueOnce(whole);
   await press("Export local data");
   expect(bridge("exportData").mock.calls).toEqual([
     [
@@ -79,25 +78,13 @@ test("an export takes along the page's own settings, but no stray entry that wou
   expect(button("Export local data")).not.toHaveAttribute("aria-busy");
 });
 
-test("what a backup lacks can be read until it is closed, also that it is all of a company", async () => {
-  const { bridge } = await showDataTransfer();
-  vi.mocked(toast.warning).mockRestore();
-  const lacking = { ...WHOLE, skippedFileCount: 1, skippedCompanyFolders: ["/data/c1"] };
-  bridge("exportData").mockResolvedValue(lacking);
-  await press("Export local data");
-  const text = /1 unavailable file was skipped\. All chats, .* of 1 company are missing, .*: \/data\/c1$/;
-  expect(screen.getByText(text)).toBeVisible();
-  await press("Close");
-  expect(screen.queryByText(text)).toBeNull();
-});
-
 test.each([
   ["a store is open", "getSnapshot", { runtimes: [{ status: "running" }] }],
   ["the agent works", "getSessionList", { items: [{ status: "in_progress" }] }],
 ])("an export asks first when %s", async (_, method, answer) => {
   const { bridge } = await showDataTransfer();
   bridge(method).mockResolvedValue(answer);
-  bridge("exportData").mockResolvedValue(WHOLE);
+  bridge("exportData").mockResolvedValue({ skippedFileCount: 0, skippedLinkTargets: [] });
   await press("Export local data");
   await press("Cancel");
   expect(bridge("exportData")).not.toHaveBeenCalled();
@@ -116,7 +103,7 @@ test("a running export is still shown as such when the agent's restart has built
   expect(button("Export local data")).toHaveAttribute("aria-busy");
   expect(screen.getByRole("switch", { name: "Include downloaded files" })).not.toBeChecked();
   await press("Export local data");
-  exporting.resolve(WHOLE);
+  exporting.resolve({ skippedFileCount: 0, skippedLinkTargets: [] });
   await settle();
   expect(button("Export local data")).not.toHaveAttribute("aria-busy");
   expect([toasts, bridge("exportData").mock.calls.length]).toEqual([["Local data exported."], 1]);

@@ -4,7 +4,6 @@ import { textLookup } from "#shared/i18n/textLookup.ts";
 import { bindTranslate, currentLanguage } from "../../../i18n/i18n.ts";
 import { describeBackupExportFailure } from "../../../shell/backup/backupFailures.ts";
 import { backupTexts } from "../../../shell/backup/backupTexts.ts";
-import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { collectRendererPreferences } from "./collectRendererPreferences.ts";
 
@@ -16,7 +15,7 @@ interface RunningExport {
 export const useRunningExport = create<{ running: RunningExport | null }>(() => ({ running: null }));
 
 const t = bindTranslate("settings");
-const MAX_NAMED = 3;
+const MAX_NAMED_LINKS = 3;
 
 /** From the choice of a file to the toast that tells how it ended. */
 export async function runExport(includeDownloads: boolean): Promise<void> {
@@ -28,7 +27,7 @@ export async function runExport(includeDownloads: boolean): Promise<void> {
     const rendererPreferences = collectRendererPreferences();
     const request = { backupPathId: file.id, includeDownloads, rendererPreferences };
     const omissions = describeOmissions(await window.dataTransferAPI.exportData(request));
-    if (omissions) showOmissions(omissions);
+    if (omissions) toast.warning({ title: t("backupCreatedPartialTitle"), description: omissions });
     else toast.success(t("backupCreated"));
   } catch (error) {
     toast.error(describeBackupExportFailure(error, t));
@@ -37,36 +36,15 @@ export async function runExport(includeDownloads: boolean): Promise<void> {
   }
 }
 
-/** Stays until it is closed: whoever relies on the backup has to have read it. */
-function showOmissions(omissions: string): void {
-  const dismiss = toast.warning({
-    title: t("backupCreatedPartialTitle"),
-    duration: 0,
-    description: (
-      <>
-        <p className="select-text">{omissions}</p>
-        <Button variant="outline" size="sm" className="mt-2" onClick={() => dismiss()}>
-          {t("common:close")}
-        </Button>
-      </>
-    ),
-  });
-}
-
 /** Empty when the backup holds everything. */
-function describeOmissions({ skippedFileCount, skippedCompanyFolders, skippedLinkTargets }: ExportResult): string {
-  const tell = textLookup(backupTexts, currentLanguage());
-  const files =
-    skippedFileCount === 1
-      ? tell("oneFileLeftOut")
-      : skippedFileCount > 0 && t("backupCreatedPartialDescription", { count: skippedFileCount });
-  const listed = (key: "companiesLeftOut" | "linksLeftOut", all: string[]) =>
-    all.length > 0 && tell(key, { count: all.length, places: namesOf(all) });
-  const rest = [listed("companiesLeftOut", skippedCompanyFolders), listed("linksLeftOut", skippedLinkTargets)];
-  return [files, ...rest].filter(Boolean).join(" ");
+function describeOmissions({ skippedFileCount, skippedLinkTargets }: ExportResult): string {
+  const files = skippedFileCount > 0 && t("backupCreatedPartialDescription", { count: skippedFileCount });
+  const links = skippedLinkTargets.length > 0 && describeLinks(skippedLinkTargets);
+  return [files, links].filter(Boolean).join(" ");
 }
 
-function namesOf(all: string[]): string {
-  const named = all.slice(0, MAX_NAMED).join(", ");
-  return all.length > MAX_NAMED ? `${named}, …` : named;
+function describeLinks(all: string[]): string {
+  const named = all.slice(0, MAX_NAMED_LINKS).join(", ");
+  const targets = all.length > MAX_NAMED_LINKS ? `${named}, …` : named;
+  return textLookup(backupTexts, currentLanguage())("linksLeftOut", { count: all.length, targets });
 }
