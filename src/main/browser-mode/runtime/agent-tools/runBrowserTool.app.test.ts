@@ -1705,6 +1705,10 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   // The page that was just read is kept as if it were in front.
   for (const { pageId } of [newer, unread]) await ask("browser_close_tab", { pageId, ifUnused: true });
   expect(await newTabs()).toMatchObject([{ pageId: opened.pageId }, { pageId: newer.pageId }]);
+  await ask("browser_new_tab", { url: "https://nowhere.invalid/" }, own).catch(() => {});
+  const failed = { url: "https://nowhere.invalid/", isUnused: true, isUnreached: true };
+  await expect.poll(newTabs).toMatchObject([{ isUnreached: false }, failed]);
+  await ask("browser_close_tab", {});
   await ask("browser_evaluate", { expression: "1", seenUrl: url }, newer);
   for (const { pageId } of [opened, { pageId: inFront }])
     manager.pages.setActivePage({ storeId: "__direct__", pageId });

@@ -100,7 +100,7 @@ export class NativeCdpBrowser {
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
   /** The pages with nothing in them but a failure. Over such a one, the browser may ask for a website's name and password. */
-  private readonly unreached = new Set<unknown>();
+  readonly unreached = new Set<unknown>();
 
   static over(socket: CdpSocket, options: NativeCdpBrowserOptions): NativeCdpBrowser {
     const onListenerError = (error: unknown) =>
