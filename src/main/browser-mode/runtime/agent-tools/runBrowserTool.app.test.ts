@@ -1741,6 +1741,48 @@ test("whoever is typing stays where they are while the agent opens a tab or goes
   expect(await inFront()).toMatchObject({ pageId: opened });
 });
 
+test.each([
+  [
+    "that the page has just written",
+    "<iframe></iframe>",
+    `frames[0].document.write(${JSON.stringify(FIELD)}), frames[0].document.close()`,
+  ],
+  ["whose text is in the page", `<iframe srcdoc='${FIELD}'></iframe>`, ""],
+  ["of the shop's other address", `<iframe src="https://app.shop.test/"></iframe>`, ""],
+  ["of another website", `<iframe src="https://app.test/"></iframe>`, ""],
+])(
+  "whoever is typing in a frame %s stays there, too, and what the agent presses there counts as nobody's",
+  async (_, frame, then) => {
+    for (const url of ["https://app.shop.test/", "https://app.test/"]) sites.serve(url, FIELD);
+    const { ask, manager } = await onForm();
+    const { browser } = chromium;
+    const html = `${frame}<button>Menu</button>`;
+    const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/editor", html));
+    onTestFinished(() => browser.closePage(pageId));
+    manager.pages.setActivePage({ storeId: "__direct__", pageId });
+    const inFront = async () => Object(await ask("browser_tabs")).find((tab: { active: boolean }) => tab.active);
+    const own = { ...DIRECT, pageId };
+    await ask("browser_snapshot", {}, own);
+    await ask("browser_click", { elementIndex: 0 }, own);
+    await browser.evaluate(pageId, then);
+    const send = (method: string, params: object) =>
+      withPageSession(browser.connection, pageId, (sessionId) =>
+        browser.connection.send(method, { ...params }, sessionId),
+      );
+    const press = { x: 50, y: 50, button: "left", clickCount: 1 };
+    for (const type of ["mousePressed", "mouseReleased"]) await send("Input.dispatchMouseEvent", { type, ...press });
+    // The key would go nowhere before the browser knows which frame has the focus.
+    await expect.poll(() => browser.evaluate(pageId, "document.activeElement.localName")).toBe("iframe");
+    await send("Input.dispatchKeyEvent", { type: "keyDown", key: "D", text: "D" });
+    const { pageId: opened } = Object(await ask("browser_new_tab", {}, own));
+    onTestFinished(() => browser.closePage(opened));
+    expect(await inFront()).toMatchObject({ pageId });
+    await ask("browser_click_by_coordinates", press, own);
+    await ask("browser_switch_tab", { pageId: opened }, own);
+    expect(await inFront()).toMatchObject({ pageId: opened });
+  },
+);
+
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
     `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,

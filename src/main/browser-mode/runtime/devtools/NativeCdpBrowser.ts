@@ -30,6 +30,7 @@ import {
   installTopLevelNavigationInterceptor,
   type RequestHandler,
 } from "./pages/interceptors.ts";
+import { isInUse } from "./pages/isInUse.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
 import { PageRequests } from "./pages/PageRequests.ts";
 import {
@@ -272,11 +273,8 @@ export class NativeCdpBrowser {
     return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
   }
 
-  /** Whether somebody has pressed a key or the mouse in that page within the last seconds. */
-  async isInUse(pageId: string): Promise<boolean> {
-    const ask = (sessionId: string) =>
-      evaluateInSession(this.connection, sessionId, { expression: pageActionScript("isInUse") });
-    return (await withBarePageSession(this.connection, pageId, ask)) === true;
+  isInUse(pageId: string): Promise<boolean> {
+    return isInUse(this.connection, pageId);
   }
 
   /** Empty in a tab that a page has opened, until its own page has come. */

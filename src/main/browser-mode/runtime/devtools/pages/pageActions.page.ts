@@ -11,7 +11,16 @@ import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.pa
 import { textOf } from "./textOf.page.ts";
 import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
-import { followTyping, isInUse, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import {
+  FRAMES,
+  followTyping,
+  foreignFrameInFocus,
+  isInUse,
+  isStillAgents,
+  noteAgentPress,
+  noteAgentTyping,
+  personHasTyped,
+} from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
@@ -31,6 +40,7 @@ export default {
 
   holdsTypedText: personHasTyped,
   isInUse,
+  foreignFrameInFocus,
 
   leaveField() {
     const { activeElement } = document;
@@ -75,10 +85,10 @@ export default {
     hasMissed: await missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
   }),
 
-  tellPressed: (point) => ({
-    ...(Sight.latest?.followed(point) ?? point),
-    rewritten: tellRewritten(Sight.latest?.step),
-  }),
+  tellPressed(point) {
+    noteAgentPress(innermostAt(point));
+    return { ...(Sight.latest?.followed(point) ?? point), rewritten: tellRewritten(Sight.latest?.step) };
+  },
 
   async missesNextRelease() {
     // What has emptied itself may have been sent already.
@@ -183,7 +193,7 @@ async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number
   return Sight.latest?.findAt(point, patienceMs);
 }
 
-const liesInFrame = (point: Point) => innermostAt(point)?.matches("iframe, frame, embed, object") === true;
+const liesInFrame = (point: Point) => innermostAt(point)?.matches(FRAMES) === true;
 
 function sightOf(index: number): Sight {
   if (!Sight.latest) throw refusal(`elementIndex ${index} not found`);

@@ -98,6 +98,8 @@ export interface PageActions {
   holdsTypedText(): boolean;
   /** Whether the person is at work there right now. To be asked without a user gesture, which would count as theirs. */
   isInUse(): boolean;
+  /** The frame of another website in which only the browser knows that. */
+  foreignFrameInFocus(): object | undefined;
   /** The one that the agent has filled in, unless the person has pressed something since. */
   leaveField(): void;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
