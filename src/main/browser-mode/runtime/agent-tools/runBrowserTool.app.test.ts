@@ -2059,6 +2059,28 @@ test("whoever types in a page goes on in their field while the agent fills in ot
   expect(await evaluate("document.activeElement.value")).toBe("8.50");
 });
 
+test("whoever writes in an editor's frame goes on there while the agent fills in a field and another editor", async () => {
+  const { ask, evaluate } = await onForm(
+    `<input><div contenteditable>Old</div><iframe srcdoc="<body contenteditable>"></iframe>`,
+  );
+  await ask("browser_snapshot");
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const { connection } = chromium.browser;
+  const press = (text: string) =>
+    withPageSession(connection, pageId, (sessionId) =>
+      connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
+    );
+  await evaluate("frames[0].document.body.focus()");
+  await press("M");
+  await ask("browser_type", { elementIndex: 0, text: "12.50" });
+  await press("u");
+  await ask("browser_type", { elementIndex: 1, text: "New" });
+  await press("g");
+  const written =
+    "[document.querySelector('input').value, document.body.innerText.trim(), frames[0].document.body.innerText]";
+  expect(await evaluate(written)).toEqual(["12.50", "New", "Mug"]);
+});
+
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {
   const { ask, port, connect, manager, pushAgentMode } = await onForm();
   await ask("browser_show_overlay");

@@ -85,7 +85,8 @@ export function foreignFrameInFocus(): Element | undefined {
   return target === frame && performance.now() - at < IN_USE_MS ? undefined : frame;
 }
 
-function innermostFocus({ activeElement }: DocumentOrShadowRoot): Element | null {
+/** Also within a component, or a frame of the same website. */
+export function innermostFocus({ activeElement }: DocumentOrShadowRoot): Element | null {
   const within = activeElement?.shadowRoot ?? (activeElement as HTMLIFrameElement | null)?.contentDocument;
   return within ? innermostFocus(within) : activeElement;
 }
