@@ -1743,9 +1743,9 @@ test("whoever is typing stays where they are while the agent opens a tab or goes
 
 test.each([
   [
-    "that the page has just written",
+    "that the page has just written anew",
     "<iframe></iframe>",
-    `frames[0].document.write(${JSON.stringify(FIELD)}), frames[0].document.close()`,
+    `frames[0].focus(), frames[0].document.write(${JSON.stringify(FIELD)}), frames[0].document.close()`,
   ],
   ["whose text is in the page", `<iframe srcdoc='${FIELD}'></iframe>`, ""],
   ["of the shop's other address", `<iframe src="https://app.shop.test/"></iframe>`, ""],

@@ -11,16 +11,7 @@ import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.pa
 import { textOf } from "./textOf.page.ts";
 import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
-import {
-  FRAMES,
-  followTyping,
-  foreignFrameInFocus,
-  isInUse,
-  isStillAgents,
-  noteAgentPress,
-  noteAgentTyping,
-  personHasTyped,
-} from "./whoTyped.page.ts";
+import { followTyping, isInUse, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
@@ -40,7 +31,6 @@ export default {
 
   holdsTypedText: personHasTyped,
   isInUse,
-  foreignFrameInFocus,
 
   leaveField() {
     const { activeElement } = document;
@@ -86,7 +76,7 @@ export default {
   }),
 
   tellPressed(point) {
-    noteAgentPress(innermostAt(point));
+    if (liesInFrame(point)) followTyping().pressedFrameAt = performance.now();
     return { ...(Sight.latest?.followed(point) ?? point), rewritten: tellRewritten(Sight.latest?.step) };
   },
 
@@ -193,7 +183,7 @@ async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number
   return Sight.latest?.findAt(point, patienceMs);
 }
 
-const liesInFrame = (point: Point) => innermostAt(point)?.matches(FRAMES) === true;
+const liesInFrame = (point: Point) => innermostAt(point)?.matches("iframe, frame, embed, object") === true;
 
 function sightOf(index: number): Sight {
   if (!Sight.latest) throw refusal(`elementIndex ${index} not found`);

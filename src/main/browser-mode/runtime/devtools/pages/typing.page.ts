@@ -2,7 +2,7 @@ import delay from "./delay.page.ts";
 import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { FRAMES, followTyping, innermostFocus, isInUse } from "./whoTyped.page.ts";
+import { followTyping, innermostFocus, isInUse } from "./whoTyped.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
@@ -41,8 +41,8 @@ export function isFilledBeside(element: Element): element is FormField {
 
 function isPersonBeside(element: Element): boolean {
   const { activeElement } = document;
-  const isInFrame = activeElement?.matches(FRAMES) && innermostFocus(document)?.matches(":read-write");
-  return isInUse() && (isInFrame || takesText(activeElement)) && !hasFocus(element, activeElement);
+  const isInText = takesText(activeElement) || innermostFocus(document)?.matches(":read-write") === true;
+  return isInText && isInUse() === true && !hasFocus(element, activeElement);
 }
 
 /**

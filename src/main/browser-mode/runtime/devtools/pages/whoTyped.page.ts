@@ -1,7 +1,6 @@
 const KEY = Symbol.for("korvane.typing");
 /** Longer than between two letters. Somebody who has gone to the chat takes longer to have the agent do something here. */
 const IN_USE_MS = 5000;
-export const FRAMES = "iframe, frame, embed, object";
 
 interface Typing {
   isAgents: boolean;
@@ -9,9 +8,10 @@ interface Typing {
   isAllAgents: boolean;
   /** When the person last pressed a key or the mouse here, unless the agent has done something since. */
   usedAt?: number;
-  agentsPress?: { target: Element | null; at: number };
-  /** In the page and its frames, which tell it nothing of what is pressed in them. */
-  followPresses(within: Window): void;
+  /** By the agent. */
+  pressedFrameAt?: number;
+  /** Ends the listening in the frame that has the focus. */
+  inFrame?: AbortController;
 }
 
 const canUndo = () => document.queryCommandEnabled("undo");
@@ -21,68 +21,57 @@ export function noteAgentTyping(isAgents: boolean): void {
   Object.assign(followTyping(), isAgents ? { isAgents, usedAt: undefined } : { isAgents });
 }
 
-export function noteAgentPress(target: Element | null): void {
-  followTyping().agentsPress = { target, at: performance.now() };
-}
-
 /** From the agent's first look on. */
 export function followTyping(): Typing {
   const typing: Typing = Reflect.get(document, KEY) ?? beginFollowing();
-  typing.followPresses(window);
+  followFocusedFrame(typing);
   return typing;
 }
 
 function beginFollowing(): Typing {
-  const typing: Typing = { isAgents: false, isAllAgents: !canUndo(), followPresses };
+  const typing: Typing = { isAgents: false, isAllAgents: !canUndo() };
   Reflect.set(document, KEY, typing);
   // A tick or a choice is no text, and may be the agent's click.
   const noteOthers = (event: Event) => {
     if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.isAllAgents = false;
   };
   addEventListener("input", noteOthers, { capture: true });
+  followPresses(window, typing);
+  return typing;
+}
+
+function followPresses(within: Window, typing: Typing, signal?: AbortSignal): void {
   const notePress = () => Object.assign(typing, { usedAt: performance.now() });
   const noteKey = ({ isTrusted, altKey, ctrlKey, metaKey }: KeyboardEvent) => {
     // A shortcut may lead to another window.
     if (isTrusted && !altKey && !ctrlKey && !metaKey) typing.usedAt = performance.now();
   };
-  // Of a frame that is new, or has been written anew, which ends its listeners.
-  const followLoaded = ({ target }: Event) => {
-    const { contentWindow } = target as HTMLIFrameElement;
-    if (contentWindow) followPresses(contentWindow);
-  };
-  // What lies in a component is none of the window's frames.
-  const followFocused = () => followPresses(innermostFocus(document)?.ownerDocument.defaultView ?? window);
-  function followPresses(within: Window): void {
-    try {
-      within.addEventListener("pointerdown", notePress, { capture: true });
-      within.addEventListener("keydown", noteKey, { capture: true });
-      within.addEventListener("blur", followFocused);
-      within.document.addEventListener("load", followLoaded, { capture: true });
-      for (let index = 0; within[index]; index++) followPresses(within[index] as Window);
-    } catch {
-      // Another website's.
-    }
-  }
-  return typing;
+  within.addEventListener("pointerdown", notePress, { capture: true, signal });
+  within.addEventListener("keydown", noteKey, { capture: true, signal });
+  const follow = () => followFocusedFrame(typing);
+  within.addEventListener("blur", follow, { signal });
+  // Another document in the frame begins without listeners.
+  within.document.addEventListener("load", follow, { capture: true, signal });
+}
+
+/** The page itself hears nothing of what is pressed in a frame, such as an editor's. */
+function followFocusedFrame(typing: Typing): void {
+  typing.inFrame?.abort();
+  typing.inFrame = new AbortController();
+  const within = innermostFocus(document)?.ownerDocument.defaultView;
+  if (within && within !== window) followPresses(within, typing, typing.inFrame.signal);
 }
 
 /** Whether the person is at work here right now. Many are only in a field that they left for the chat. */
-export function isInUse(): boolean {
+export function isInUse(): boolean | undefined {
   const typing: Typing | undefined = Reflect.get(document, KEY);
   // Until the agent's first look the browser knows, for which each look is a press, too.
   if (!typing) return navigator.userActivation.isActive;
-  return typing.usedAt !== undefined && performance.now() - typing.usedAt < IN_USE_MS;
-}
-
-/**
- * Another website's frame, if the focus is there. Only the browser knows what is pressed in it, and not by whom. So there is
- * none right after the agent has pressed something there.
- */
-export function foreignFrameInFocus(): Element | undefined {
-  const frame = innermostFocus(document);
-  if (!frame?.matches(FRAMES)) return undefined;
-  const { target, at = 0 } = followTyping().agentsPress ?? {};
-  return target === frame && performance.now() - at < IN_USE_MS ? undefined : frame;
+  const isRecent = (at = -Infinity) => performance.now() - at < IN_USE_MS;
+  if (isRecent(typing.usedAt)) return true;
+  // Of another website's frame only the browser knows, and not whether it was the agent.
+  const isInFrame = innermostFocus(document)?.matches("iframe, frame");
+  return isInFrame && !isRecent(typing.pressedFrameAt) ? undefined : false;
 }
 
 /** Also within a component, or a frame of the same website. */
