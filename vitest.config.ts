@@ -29,7 +29,7 @@ const NEEDING_NODE = [
 
 /** Begun last, they would keep the whole run waiting. */
 const LONG_FILES = [
-  /\/(agentComesBack|besideTheChat|chatEngine|realShell|replaceProfile|runBrowserTool|startup|storeKeepsSignIn|storeSignIn|testRuns|updates)\.app\.test\.ts$/,
+  /\/(agentComesBack|besideTheChat|chatEngine|realShell|replaceProfile|runBrowserTool|startup|storeKeepsSignIn|storeSignIn|testRuns|twoComputers|updates|watchdogs)\.app\.test\.ts$/,
   /\/(gateway\/services|plugins\/plugins|session\/scenarios|systemProcesses|VersionTrial)\.test\.tsx?$/,
   // Each loads all its modules itself.
   ...onTheirOwn,

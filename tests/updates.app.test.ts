@@ -24,6 +24,12 @@ beforeAll(() => {
 afterAll(() => releases?.remove());
 const packUpdate = once(() => releases.pack(releases.steered, "9.1.0"));
 
+/** Nothing that other tests' browsers have kept may stand in for the release's own scripts. */
+function installIn(home: string, release: string): string {
+  rmSync(join(home, ".cache"), { recursive: true, force: true });
+  return releases.install(release, join(home, "korvane"));
+}
+
 /** An installed release that a test can steer, with whatever the feed is to offer. */
 function launchRelease(prepare: KorvaneOptions["prepare"], options: KorvaneOptions = {}) {
   let launcher = "";
@@ -31,7 +37,7 @@ function launchRelease(prepare: KorvaneOptions["prepare"], options: KorvaneOptio
     ...options,
     wrap: () => [launcher],
     prepare(machine) {
-      launcher = releases.install(releases.steered, join(machine.home, "korvane"));
+      launcher = installIn(machine.home, releases.steered);
       return prepare?.(machine);
     },
   });
@@ -155,7 +161,7 @@ test("the archive itself, clicked by mouse alone: it takes a sign-in link and up
     // SHELL_CONTROL is set as in every test, and must be ignored.
     wrap: () => ["env", "LANG=zh_CN.UTF-8", launcher],
     prepare({ home, services }) {
-      launcher = releases.install(releases.real, join(home, "korvane"));
+      launcher = installIn(home, releases.real);
       makeVisitorTheBrowser(home);
       services.release({ version: "9.3.0", file });
     },

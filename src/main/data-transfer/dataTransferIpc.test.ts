@@ -22,7 +22,7 @@ async function openPage() {
       onCopied();
       await new Promise((resolve) => setTimeout(resolve, 20));
       steps.push("packed");
-      return { backupId: "id", sha256: SHA256, skippedFileCount: 2, skippedLinkTargets: [] };
+      return { backupId: "id", sha256: SHA256, skippedFileCount: 2, skippedCompanyCount: 0, skippedLinkTargets: [] };
     }),
     preflightImport: vi.fn(),
     importData: vi.fn(async () => ({ rendererPreferences: PREFERENCES })),

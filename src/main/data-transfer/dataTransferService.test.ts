@@ -236,7 +236,8 @@ test("what can't be read is left out and counted, but a full disk or a damaged m
   put(join(userDataDir, COMPANY, "notes.txt"), "kept");
   writeFileSync(Buffer.concat([Buffer.from(join(userDataDir, COMPANY, "caf")), Buffer.from([0xe9])]), "not Unicode");
   const folder = temporaryFolder();
-  expect(await running.exportTo(join(folder, "partial.zip"))).toMatchObject({ skippedFileCount: 2 });
+  const partial = await running.exportTo(join(folder, "partial.zip"));
+  expect(partial).toMatchObject({ skippedFileCount: 2, skippedCompanyCount: 1 });
 
   const noSpace = Object.assign(new Error("ENOSPC: no space left on device, copyfile"), { code: "ENOSPC" });
   vi.mocked(copyFileSync).mockImplementationOnce(() => {

@@ -23,6 +23,8 @@ export interface ExportResult {
   sha256: string;
   /** Files that couldn't be read, or failed their check. */
   skippedFileCount: number;
+  /** Companies whose chats, and all else that the agent keeps in its store, were among them. */
+  skippedCompanyCount: number;
   /** What the links lead to that were left out. */
   skippedLinkTargets: string[];
 }

@@ -143,7 +143,7 @@ test("a folder that nobody but its owner may read is left out, and counted", asy
     "desktop/korvane.db",
     "agent/tenants/a1/c1/workspace/notes.txt",
   ]);
-  expect(snapshot.skippedFileCount).toBe(1);
+  expect(snapshot.skippedFiles).toHaveLength(1);
 });
 
 test.each([

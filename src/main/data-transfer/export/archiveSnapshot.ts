@@ -1,8 +1,15 @@
 import { assertDatabaseIntegrity } from "@korvane/db";
+import { partition } from "es-toolkit";
 import type { ExportResult } from "#shared/dataTransfer/backupExport.ts";
 import type { RendererPreferences } from "#shared/dataTransfer/RendererPreferences.ts";
 import { createBackupArchive } from "../archive/createBackupArchive.ts";
-import { isMainDatabaseEntry, isSqliteArchivePath, PREFERENCES_PATH } from "../content/archivePaths.ts";
+import {
+  companyFileAt,
+  isMainDatabaseEntry,
+  isSqliteArchivePath,
+  mapArchivePathToProfilePath,
+  PREFERENCES_PATH,
+} from "../content/archivePaths.ts";
 import { isDiskTrouble } from "./diskTrouble.ts";
 import type { ProfileSnapshot } from "./takeSnapshot.ts";
 
@@ -18,8 +25,12 @@ export interface ArchiveOrder {
 /** Checks the copies and packs them. By now the application runs again. */
 export async function archiveSnapshot(order: ArchiveOrder): Promise<ExportResult> {
   const { snapshot, rendererPreferences, ...backup } = order;
-  const { entries, skippedSymlinks, skippedFileCount } = snapshot;
-  const sound = entries.filter(({ path, source }) => !isSqliteArchivePath(path) || isSound(path, source.path));
+  const { entries, skippedSymlinks } = snapshot;
+  const [sound, damaged] = partition(
+    entries,
+    ({ path, source }) => !isSqliteArchivePath(path) || isSound(path, source.path),
+  );
+  const skippedFiles = [...snapshot.skippedFiles, ...damaged.map(({ path }) => path)];
   const preferences = {
     path: PREFERENCES_PATH,
     source: { contents: Buffer.from(JSON.stringify(rendererPreferences)) },
@@ -27,10 +38,14 @@ export async function archiveSnapshot(order: ArchiveOrder): Promise<ExportResult
   const created = await createBackupArchive({ ...backup, entries: [...sound, preferences], skippedSymlinks });
   return {
     ...created,
-    skippedFileCount: skippedFileCount + entries.length - sound.length,
+    skippedFileCount: skippedFiles.length,
+    skippedCompanyCount: skippedFiles.filter(isCompanyStore).length,
     skippedLinkTargets: skippedSymlinks.map(({ target }) => target),
   };
 }
+
+const isCompanyStore = (path: string) =>
+  companyFileAt(mapArchivePathToProfilePath(path) ?? [])?.path === "store.sqlite";
 
 function isSound(path: string, copyPath: string): boolean {
   try {

@@ -21,8 +21,8 @@ export interface SnapshotOrder {
 export interface ProfileSnapshot {
   entries: (BackupEntryInput & { source: { path: string } })[];
   skippedSymlinks: SkippedSymlink[];
-  /** Files that could not be read. */
-  skippedFileCount: number;
+  /** The names in the backup of files that could not be read. */
+  skippedFiles: string[];
 }
 
 /** The agent waits for this, so a file that something holds gets little time to come free. */
@@ -43,7 +43,7 @@ export async function takeSnapshot(order: SnapshotOrder): Promise<ProfileSnapsho
     .map(({ file: { path, mode }, copyPath }) => {
       return { path, mode, source: { path: isMainDatabaseEntry(path) ? mainDatabaseCopy : copyPath } };
     });
-  return { entries, skippedSymlinks, skippedFileCount: missing.size };
+  return { entries, skippedSymlinks, skippedFiles: [...missing].map(({ path }) => path) };
 }
 
 /** An agent that was killed leaves its last changes in a log beside the store, where the copy would miss them. */

@@ -12,12 +12,11 @@ const nameField = () => screen.getByRole("textbox", { name: "Name" });
 const submitButton = () => screen.getByRole("button", { name: "Submit Feedback" });
 const shownPictures = () => screen.queryAllByText(/\.png$/).map(({ textContent }) => textContent);
 const paste = (files: File[], text = "") =>
-  fireEvent.paste(document.body, { clipboardData: { files, getData: () => text } });
+  fireEvent.paste(document.body, { clipboardData: { files, items: [], getData: () => text } });
 
 function showPanel() {
   const page = scriptPage();
   page.bridge("getAppIdentity").mockResolvedValue({ appVersion: "1.2.3", arch: "x64" });
-  page.bridge("getFilePath").mockReturnValue("");
   const addresses = new Set<string>();
   vi.spyOn(URL, "createObjectURL").mockImplementation((file) => {
     addresses.add(`blob:${Object(file).name}`);

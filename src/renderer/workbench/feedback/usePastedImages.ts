@@ -7,7 +7,7 @@ export function usePastedImages(onImages: (images: File[]) => void): void {
   const latestOnImages = useLatest(onImages);
   useEffect(() => {
     function onPaste(event: ClipboardEvent): void {
-      const files = copiedFiles(event.clipboardData, (file) => Boolean(window.desktopAPI.getFilePath(file)));
+      const files = copiedFiles(event.clipboardData);
       const images = files.filter(({ type }) => type.startsWith("image/"));
       if (images.length === 0) return;
       event.preventDefault();

@@ -13,6 +13,7 @@ const LEAVE = {
   //                                                                typed  ours  found  mixed
   /** At a well-known engine: no stranger reads what is looked for. */
   searchTheWeb:                                                    [DO,    DO,   DO,    DO],
+  /** In a task, the user may allow one for all its runs. */
   openAddress:                                                     [DO,    DO,   DO,    ASK],
   /** Many links of a site, or places of a page: the choice could tell them something. */
   chooseOften:                                                     [DO,    DO,   ASK,   ASK],

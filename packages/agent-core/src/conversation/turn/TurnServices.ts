@@ -23,7 +23,7 @@ export interface TurnServices extends ContextServices {
 /** Tells the user what happens in sessions that they aren't looking at. */
 interface TurnInbox {
   setFocus(viewerId: string, sessionId: string | null): void;
-  raise(session: Session, eventType: InboxEventType, description: string): void;
+  raise(session: Session, eventType: InboxEventType, description: string, title?: string): void;
   closeWaitings(sessionId: string): void;
   closeAllOf(sessionId: string): void;
 }

@@ -63,7 +63,8 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   services.log.info("turn ended", { sessionId: session.id, turnId: turn.id, status, errorCode: turn.error?.code });
   if (status === "interrupted") services.inbox.closeWaitings(session.id);
   else if (!session.parent) {
-    services.inbox.raise(session, status, plainStartOf(resultOfTurn(store, turn) || session.title, 120));
+    const title = planReview && status === "completed" ? run.say("inbox.planAwaits") : undefined;
+    services.inbox.raise(session, status, plainStartOf(resultOfTurn(store, turn) || session.title, 120), title);
   }
   return turn;
 }

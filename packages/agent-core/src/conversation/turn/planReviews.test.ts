@@ -27,6 +27,8 @@ test.each<[what: string, mode: ChatTurnMode, answers: ModelChunk[][], expected: 
   const { planReview } = (await window.snapshot(sessionId)).detail;
   expect(planReview?.document && readFileSync(planReview.document.filePath, "utf8")).toBe(expected);
   if (expected) expect(planReview?.sourceMessageId).toBe(`${turnId}:final`);
+  const title = expected ? "A plan awaits your decision" : "A task is done";
+  expect(await window.control("inbox", "list", {})).toMatchObject({ data: { items: [{ title }] } });
 });
 
 test("a sub-agent hands its plan back, with what it says after more work", async () => {

@@ -62,6 +62,19 @@ test("a session goes on in its own tab, also when a later one shows the same", a
   expect(pageIds).toEqual(["shop", "new 1", "new 2"]);
 });
 
+test("of the tabs left at one address the last stays, and no page gives way to a later failure", async () => {
+  const { browser, runOf } = openBrowser();
+  const left = ["error 1", "page 1", "page 2", "error 2", "error 3"];
+  const closed: unknown[] = [];
+  const tabs = ["letter", ...left].map((pageId, index) => {
+    const [isUnused, isUnreached] = [index > 0, pageId.startsWith("error")];
+    return { pageId, index, url: "", title: "", active: !isUnused, isUnused, isUnreached };
+  });
+  const ask: AskBrowser = async (tool, params) => (tool === "browser_tabs" ? tabs : closed.push(Object(params).pageId));
+  await browser.enterTab(runOf("a").run, ask);
+  expect(closed).toEqual(["error 1", "page 1", "error 2"]);
+});
+
 test("an address opens beside what the user has typed in any tab, and the session goes on there", async () => {
   const { ask, runOf, enter } = openBrowser("shop");
   const asked: object[] = [];

@@ -12,6 +12,8 @@ export const BrowserTabs = z.array(
     active: z.boolean(),
     /** Opened for a session, which has only read there. The person hasn't been there. */
     isUnused: z.boolean().optional(),
+    /** It shows why its address couldn't be opened. */
+    isUnreached: z.boolean().optional(),
   }),
 );
 const ChosenTab = openRecord({ pageId: z.string() });
@@ -68,9 +70,12 @@ export class SharedBrowser {
     const pageId = [inFront, earlier?.pageId, ...left].find(
       (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
     );
-    // Beside what somebody is writing, each run may have opened the same address anew. The latest stays for them to see.
+    // Beside what somebody is writing, each run may have opened the same address anew. The latest stays for them to see,
+    // and one that couldn't be reached replaces no page.
     const unused = open.filter((tab) => tab.isUnused && ![...taken, pageId].includes(tab.pageId));
-    const repeated = unused.filter((tab) => tab !== unused.findLast(({ url }) => url === tab.url));
+    const repeated = unused.filter(({ url, isUnreached }, place) =>
+      unused.some((tab, later) => later > place && tab.url === url && (isUnreached || !tab.isUnreached)),
+    );
     for (const tab of repeated)
       await ask(BROWSER_TOOLS.CLOSE_TAB, { pageId: tab.pageId, ifUnused: true }).catch(() => {});
     const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);

@@ -341,6 +341,20 @@ test("a task that presses buttons asks once, and again when it is told to do som
   expect(await runOnce()).toBe("waiting");
 });
 
+test("a task that opens an address which its text doesn't name asks once for each", async () => {
+  const model = modelStepping(["bm_snapshot", {}], ["bm_navigate", { url: "https://a.example/stock" }]);
+  const { window } = await agentWithBrowser({ model });
+  const { runOnce } = await taskIn(window, "What runs out in Acme US?");
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  const url = "https://a.example/stock";
+  // How often it opens one could tell the site something.
+  const tooOften = Array.from({ length: 7 }, (): [string, { url: string }] => ["bm_navigate", { url }]);
+  for (const steps of [[["bm_navigate", { url: "https://a.example/?q=told" }]], tooOften] as (typeof tooOften)[]) {
+    model.respond = modelStepping(["bm_snapshot", {}], ...steps).respond;
+    expect(await runOnce()).toBe("waiting");
+  }
+});
+
 test("a run that is under way when its task is switched off asks before it presses anything more", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window } = await agentWithBrowser({ model });

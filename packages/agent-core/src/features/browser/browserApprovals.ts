@@ -1,5 +1,5 @@
 import { type ActionApprovalPart, DIRECT_RUNTIME_KEY, websiteOf } from "@korvane/protocol";
-import { openingOf, requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
+import { requireReachable, requireReachableByName } from "../../conversation/tools/addressReach.ts";
 import { type Act, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { itemsOf, leaveIn, type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { Origin } from "../../conversation/tools/SessionSources.ts";
@@ -12,7 +12,14 @@ import {
   writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { quotable } from "../../ground/model/messageText.ts";
-import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
+import {
+  hasLeaveInTask,
+  inEveryRun,
+  noteLeaveInTask,
+  noteOpeningInTask,
+  openingInTask,
+  taskOf,
+} from "../tasks/leaveInTask.ts";
 import {
   browserOf,
   filledFormsOf,
@@ -45,7 +52,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const address = addressIn(args.url);
   if (address) {
     requireReachable(address, scope);
-    return openingOf(address, scope);
+    return openingInTask(address, scope);
   }
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
@@ -113,7 +120,9 @@ export function noteLeaveOfTask(args: Args, scope: ToolScope): void {
   const { run } = scope;
   const browser = browserOf(args, run);
   const page = lastSnapshot(browser, run);
-  if (page) noteLeaveInTask(leaveFor(browser, page), ALLOW_IN_TASK, scope);
+  const address = addressIn(args.url);
+  if (address) noteOpeningInTask(address, scope);
+  else if (page) noteLeaveInTask(leaveFor(browser, page), ALLOW_IN_TASK, scope);
 }
 
 const leaveFor = (browser: string, page: SeenPage) => `touch ${websiteOf(page)} in ${browser}`;
@@ -154,7 +163,7 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen
       ...(isRowFirst ? [] : row),
     ]),
     allowLabel: say("browser.allowOnWebsite"),
-    ...(isInTask && { widerLeave: { actionId: ALLOW_IN_TASK, label: say("tasks.allowInTask") } }),
+    ...inEveryRun(ALLOW_IN_TASK, run),
     grant: `${browser} ${websiteOf(page)}`,
   };
 }

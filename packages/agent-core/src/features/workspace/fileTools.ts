@@ -31,7 +31,7 @@ import {
   writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
-import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
+import { hasLeaveInTask, inEveryRun, noteLeaveInTask } from "../tasks/leaveInTask.ts";
 import { linesSeen, Replacement, replaced, withEdits, withLineEndsOf } from "./editedLines.ts";
 import { encodeLike } from "./encodeLike.ts";
 import {
@@ -345,9 +345,6 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
 
 const leaveToRead = (path: string) => `read ${realPathOf(path)}`;
 const leaveToWrite = (path: string) => `write ${realPathOf(path)}`;
-
-const inEveryRun = (leave: string, run: ToolRun) =>
-  taskOf(run) && { widerLeave: { actionId: leave, label: run.say("tasks.allowInTask") } };
 
 function outsideWrite(
   scope: ToolScope,

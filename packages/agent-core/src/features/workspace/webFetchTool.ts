@@ -1,9 +1,10 @@
 import { nonBlankText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
-import { openingOf, requireReachable } from "../../conversation/tools/addressReach.ts";
+import { requireReachable } from "../../conversation/tools/addressReach.ts";
 import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
+import { noteOpeningInTask, openingInTask } from "../tasks/leaveInTask.ts";
 
 const TIME_LIMIT_MS = 30_000;
 const LENGTH = 20_000;
@@ -21,8 +22,9 @@ export const webFetchTool = (): Tool =>
       const address = new URL(url);
       requireReachable(address, scope);
       return {
-        operation: openingOf(address, scope),
+        operation: openingInTask(address, scope),
         async work() {
+          noteOpeningInTask(address, scope);
           const { fetchPage } = await import("./fetchPage.ts");
           const signal = withTimeLimit(TIME_LIMIT_MS, scope.run.signal);
           const page = await fetchPage(address, signal, (next, hosts) => requireReachable(next, scope, hosts));

@@ -119,6 +119,7 @@ export class ToolPages {
     const isInUse = () => browser.mayHoldTypedText(page.pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
+    this.parts.livePages.unused.delete(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
   }
 
@@ -154,7 +155,7 @@ export class ToolPages {
   private async open(isBehind: boolean): Promise<string> {
     const { browser, livePages, policeNewPage } = this.parts;
     const pageId = await browser.createPage("about:blank", { background: isBehind });
-    if (isBehind) livePages.unused.add(pageId);
+    if (isBehind) livePages.unused.set(pageId, this.storeKey);
     else livePages.choosePage(this.storeKey, pageId);
     // A page may greet by a message.
     await browser.dialogs.watch(pageId);

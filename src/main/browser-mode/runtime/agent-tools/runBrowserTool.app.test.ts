@@ -1705,6 +1705,10 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   // The page that was just read is kept as if it were in front.
   for (const { pageId } of [newer, unread]) await ask("browser_close_tab", { pageId, ifUnused: true });
   expect(await newTabs()).toMatchObject([{ pageId: opened.pageId }, { pageId: newer.pageId }]);
+  await ask("browser_new_tab", { url: "https://nowhere.invalid/" }, own).catch(() => {});
+  const failed = { url: "https://nowhere.invalid/", isUnused: true, isUnreached: true };
+  await expect.poll(newTabs).toMatchObject([{ isUnreached: false }, failed]);
+  await ask("browser_close_tab", {});
   await ask("browser_evaluate", { expression: "1", seenUrl: url }, newer);
   for (const { pageId } of [opened, { pageId: inFront }])
     manager.pages.setActivePage({ storeId: "__direct__", pageId });
@@ -1740,6 +1744,48 @@ test("whoever is typing stays where they are while the agent opens a tab or goes
   await ask("browser_switch_tab", { pageId: opened }, own);
   expect(await inFront()).toMatchObject({ pageId: opened });
 });
+
+test.each([
+  [
+    "that the page has just written anew",
+    "<iframe></iframe>",
+    `frames[0].focus(), frames[0].document.write(${JSON.stringify(FIELD)}), frames[0].document.close()`,
+  ],
+  ["whose text is in the page", `<iframe srcdoc='${FIELD}'></iframe>`, ""],
+  ["of the shop's other address", `<iframe src="https://app.shop.test/"></iframe>`, ""],
+  ["of another website", `<iframe src="https://app.test/"></iframe>`, ""],
+])(
+  "whoever is typing in a frame %s stays there, too, and what the agent presses there counts as nobody's",
+  async (_, frame, then) => {
+    for (const url of ["https://app.shop.test/", "https://app.test/"]) sites.serve(url, FIELD);
+    const { ask, manager } = await onForm();
+    const { browser } = chromium;
+    const html = `${frame}<button>Menu</button>`;
+    const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/editor", html));
+    onTestFinished(() => browser.closePage(pageId));
+    manager.pages.setActivePage({ storeId: "__direct__", pageId });
+    const inFront = async () => Object(await ask("browser_tabs")).find((tab: { active: boolean }) => tab.active);
+    const own = { ...DIRECT, pageId };
+    await ask("browser_snapshot", {}, own);
+    await ask("browser_click", { elementIndex: 0 }, own);
+    await browser.evaluate(pageId, then);
+    const send = (method: string, params: object) =>
+      withPageSession(browser.connection, pageId, (sessionId) =>
+        browser.connection.send(method, { ...params }, sessionId),
+      );
+    const press = { x: 50, y: 50, button: "left", clickCount: 1 };
+    for (const type of ["mousePressed", "mouseReleased"]) await send("Input.dispatchMouseEvent", { type, ...press });
+    // The key would go nowhere before the browser knows which frame has the focus.
+    await expect.poll(() => browser.evaluate(pageId, "document.activeElement.localName")).toBe("iframe");
+    await send("Input.dispatchKeyEvent", { type: "keyDown", key: "D", text: "D" });
+    const { pageId: opened } = Object(await ask("browser_new_tab", {}, own));
+    onTestFinished(() => browser.closePage(opened));
+    expect(await inFront()).toMatchObject({ pageId });
+    await ask("browser_click_by_coordinates", press, own);
+    await ask("browser_switch_tab", { pageId: opened }, own);
+    expect(await inFront()).toMatchObject({ pageId: opened });
+  },
+);
 
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
@@ -2049,6 +2095,28 @@ test("whoever types in a page goes on in their field while the agent fills in ot
   await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
   await type(1, "8.50");
   expect(await evaluate("document.activeElement.value")).toBe("8.50");
+});
+
+test("whoever writes in an editor's frame goes on there while the agent fills in a field and another editor", async () => {
+  const { ask, evaluate } = await onForm(
+    `<input><div contenteditable>Old</div><iframe srcdoc="<body contenteditable>"></iframe>`,
+  );
+  await ask("browser_snapshot");
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const { connection } = chromium.browser;
+  const press = (text: string) =>
+    withPageSession(connection, pageId, (sessionId) =>
+      connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
+    );
+  await evaluate("frames[0].document.body.focus()");
+  await press("M");
+  await ask("browser_type", { elementIndex: 0, text: "12.50" });
+  await press("u");
+  await ask("browser_type", { elementIndex: 1, text: "New" });
+  await press("g");
+  const written =
+    "[document.querySelector('input').value, document.body.innerText.trim(), frames[0].document.body.innerText]";
+  expect(await evaluate(written)).toEqual(["12.50", "New", "Mug"]);
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

@@ -217,8 +217,12 @@ const TOOLS: Record<string, ToolWork> = {
     },
     { choosePage: ({ params }) => params.requiredString("pageId") },
   ),
-  [BROWSER_TOOLS.TABS]: async ({ pages, manager }) =>
-    (await pages.list()).map((page) => ({ ...page, isUnused: manager.pages.unused.has(page.pageId) })),
+  [BROWSER_TOOLS.TABS]: async ({ pages, manager, browser }) =>
+    (await pages.list()).map((page) => ({
+      ...page,
+      isUnused: manager.pages.unused.has(page.pageId),
+      isUnreached: browser.unreached.has(page.pageId),
+    })),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
     pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params, target }) => {

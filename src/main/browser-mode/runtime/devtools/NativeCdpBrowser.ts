@@ -14,7 +14,6 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
-import { holdsTypedText } from "./pages/holdsTypedText.ts";
 import {
   type Act,
   fileNeeded,
@@ -30,6 +29,7 @@ import {
   installTopLevelNavigationInterceptor,
   type RequestHandler,
 } from "./pages/interceptors.ts";
+import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
 import { PageRequests } from "./pages/PageRequests.ts";
 import {
@@ -79,6 +79,10 @@ const LOST_PICTURE_MS = 4000;
 /** What a page renews by itself has to be seen doing so, more than once. */
 const LOOK_TIMEOUT_MS = 60_000;
 const SIDE_PANEL_MS = 3000;
+const CAN_UNDO = `document.queryCommandEnabled("undo")`;
+/** The page itself follows those of its own website, in which the agent's look at it counts as a press, too. */
+const IS_FOREIGN_IN_USE =
+  "(() => { try { return !top.document } catch { return navigator.userActivation.isActive } })()";
 const SIZE_PAUSE_MS = 50;
 /** From when the browser tells of a window or a question until that is on screen. */
 const COMING_UP_MS = 1000;
@@ -100,7 +104,7 @@ export class NativeCdpBrowser {
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
   /** The pages with nothing in them but a failure. Over such a one, the browser may ask for a website's name and password. */
-  private readonly unreached = new Set<unknown>();
+  readonly unreached = new Set<unknown>();
 
   static over(socket: CdpSocket, options: NativeCdpBrowserOptions): NativeCdpBrowser {
     const onListenerError = (error: unknown) =>
@@ -268,18 +272,23 @@ export class NativeCdpBrowser {
 
   /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
   async mayHoldTypedText(pageId: string): Promise<boolean> {
-    const holdsText = await holdsTypedText(this.connection, pageId);
+    const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
+    const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
     return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
   }
 
-  /** Whether somebody has pressed a key or the mouse in that page within the last seconds. */
+  /** Whether somebody has pressed a key or the mouse in that page, or in a frame, within the last seconds. */
   async isInUse(pageId: string): Promise<boolean> {
+    const inPage = pageActionScript("isInUse");
     const ask = async (sessionId: string) => {
       // The browser itself answers this, and tells of a crash.
       await this.connection.send("Inspector.enable", {}, sessionId);
-      return evaluateInSession(this.connection, sessionId, { expression: pageActionScript("isInUse") });
+      return evaluateInSession(this.connection, sessionId, { expression: inPage });
     };
-    return (await withBarePageSession(this.connection, pageId, ask)) === true;
+    const answer =
+      (await withBarePageSession(this.connection, pageId, ask)) ??
+      (await isTrueInAnyFrame(this.connection, pageId, { inPage, inFrame: IS_FOREIGN_IN_USE }));
+    return answer === true;
   }
 
   /** Empty in a tab that a page has opened, until its own page has come. */

@@ -274,7 +274,9 @@ test.each([
 
 test("pasted cells stay text with their tabs, empty lines stay, and a picture is taken unless it only shows the text", async () => {
   const onSaveImageToTemp = async () => "/tmp/clip-1.png";
-  const { payload } = showComposer({ ...onDisk, onSaveImageToTemp });
+  // It halts the page, and the keys pressed meanwhile are lost.
+  const getFilePath = vi.fn(() => "");
+  const { payload } = showComposer({ getFilePath, onSaveImageToTemp });
   const files = [file("image.png")];
   await paste({ files, text: "A1\t12\n\n", html: "<table><tr><td>A1</td><td>12</td></tr></table>" });
   await paste({ files, text: "B2\t7" });
@@ -289,6 +291,7 @@ test("pasted cells stay text with their tabs, empty lines stay, and a picture is
     text: "A1\t12\n\nB2\t7",
     data: { context: { files: [{ name: "image.png", path: "/tmp/clip-1.png" }] } },
   });
+  expect(getFilePath).not.toHaveBeenCalled();
 });
 
 test("a pasted table keeps its empty corner, without which each month would stand above another figure", async () => {

@@ -30,7 +30,11 @@ export async function press(key: string, init: KeyboardEventInit = {}): Promise<
 
 export async function paste({ text = "", html = "", files = [] as File[] }): Promise<void> {
   const getData = (format: string) => ({ "text/plain": text, "text/html": html })[format] ?? "";
-  await act(async () => void fireEvent.paste(field(), { clipboardData: { files, getData } }));
+  const items = files.map((file) => ({
+    getAsFile: () => file,
+    webkitGetAsEntry: () => (file.name === "image.png" ? null : {}),
+  }));
+  await act(async () => void fireEvent.paste(field(), { clipboardData: { files, items, getData } }));
 }
 
 function Surroundings({ children }: { children: ReactNode }) {

@@ -78,6 +78,14 @@ test("an export takes along the page's own settings, but no stray entry that wou
   expect(button("Export local data")).not.toHaveAttribute("aria-busy");
 });
 
+test("that a backup lacks all of a company can be read until it is closed", async () => {
+  const { bridge } = await showDataTransfer();
+  bridge("exportData").mockResolvedValue({ skippedFileCount: 1, skippedCompanyCount: 1, skippedLinkTargets: [] });
+  await press("Export local data");
+  expect(screen.getByRole("dialog")).toHaveTextContent(/All chats.* of 1 company are missing/);
+  await press("Close");
+});
+
 test.each([
   ["a store is open", "getSnapshot", { runtimes: [{ status: "running" }] }],
   ["the agent works", "getSessionList", { items: [{ status: "in_progress" }] }],

@@ -5,6 +5,7 @@ import { bindTranslate, currentLanguage } from "../../../i18n/i18n.ts";
 import { describeBackupExportFailure } from "../../../shell/backup/backupFailures.ts";
 import { backupTexts } from "../../../shell/backup/backupTexts.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { collectRendererPreferences } from "./collectRendererPreferences.ts";
 
 interface RunningExport {
@@ -15,6 +16,7 @@ interface RunningExport {
 export const useRunningExport = create<{ running: RunningExport | null }>(() => ({ running: null }));
 
 const t = bindTranslate("settings");
+const inLanguage = () => textLookup(backupTexts, currentLanguage());
 const MAX_NAMED_LINKS = 3;
 
 /** From the choice of a file to the toast that tells how it ended. */
@@ -26,9 +28,14 @@ export async function runExport(includeDownloads: boolean): Promise<void> {
     if (!file) return;
     const rendererPreferences = collectRendererPreferences();
     const request = { backupPathId: file.id, includeDownloads, rendererPreferences };
-    const omissions = describeOmissions(await window.dataTransferAPI.exportData(request));
-    if (omissions) toast.warning({ title: t("backupCreatedPartialTitle"), description: omissions });
-    else toast.success(t("backupCreated"));
+    const exported = await window.dataTransferAPI.exportData(request);
+    const omissions = describeOmissions(exported);
+    const title = t("backupCreatedPartialTitle");
+    if (!omissions) toast.success(t("backupCreated"));
+    // To be read before anybody relies on the backup.
+    else if (exported.skippedCompanyCount > 0)
+      Dialog.warning({ title, children: omissions, confirmText: t("common:close"), onConfirm() {} });
+    else toast.warning({ title, description: omissions });
   } catch (error) {
     toast.error(describeBackupExportFailure(error, t));
   } finally {
@@ -37,14 +44,15 @@ export async function runExport(includeDownloads: boolean): Promise<void> {
 }
 
 /** Empty when the backup holds everything. */
-function describeOmissions({ skippedFileCount, skippedLinkTargets }: ExportResult): string {
+function describeOmissions({ skippedFileCount, skippedCompanyCount, skippedLinkTargets }: ExportResult): string {
   const files = skippedFileCount > 0 && t("backupCreatedPartialDescription", { count: skippedFileCount });
+  const companies = skippedCompanyCount > 0 && inLanguage()("companiesLeftOut", { count: skippedCompanyCount });
   const links = skippedLinkTargets.length > 0 && describeLinks(skippedLinkTargets);
-  return [files, links].filter(Boolean).join(" ");
+  return [files, companies, links].filter(Boolean).join(" ");
 }
 
 function describeLinks(all: string[]): string {
   const named = all.slice(0, MAX_NAMED_LINKS).join(", ");
   const targets = all.length > MAX_NAMED_LINKS ? `${named}, …` : named;
-  return textLookup(backupTexts, currentLanguage())("linksLeftOut", { count: all.length, targets });
+  return inLanguage()("linksLeftOut", { count: all.length, targets });
 }

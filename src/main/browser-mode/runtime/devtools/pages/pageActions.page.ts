@@ -75,10 +75,10 @@ export default {
     hasMissed: await missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
   }),
 
-  tellPressed: (point) => ({
-    ...(Sight.latest?.followed(point) ?? point),
-    rewritten: tellRewritten(Sight.latest?.step),
-  }),
+  tellPressed(point) {
+    if (liesInFrame(point)) followTyping().pressedFrameAt = performance.now();
+    return { ...(Sight.latest?.followed(point) ?? point), rewritten: tellRewritten(Sight.latest?.step) };
+  },
 
   async missesNextRelease() {
     // What has emptied itself may have been sent already.

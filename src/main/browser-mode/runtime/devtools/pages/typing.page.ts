@@ -2,7 +2,7 @@ import delay from "./delay.page.ts";
 import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { followTyping, isInUse } from "./whoTyped.page.ts";
+import { followTyping, innermostFocus, isInUse } from "./whoTyped.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
@@ -41,7 +41,8 @@ export function isFilledBeside(element: Element): element is FormField {
 
 function isPersonBeside(element: Element): boolean {
   const { activeElement } = document;
-  return isInUse() && takesText(activeElement) && !hasFocus(element, activeElement);
+  const isInText = takesText(activeElement) || innermostFocus(document)?.matches(":read-write") === true;
+  return isInText && isInUse() === true && !hasFocus(element, activeElement);
 }
 
 /**
@@ -49,14 +50,15 @@ function isPersonBeside(element: Element): boolean {
  * back to the person's field.
  */
 export function borrowFocus(editor: Element): (() => void) | undefined {
-  const { activeElement } = document;
-  if (isFormField(editor) || !isPersonBeside(editor) || !(activeElement instanceof HTMLElement)) return undefined;
+  // It may lie in a frame, and be of other classes.
+  const field = innermostFocus(document) as HTMLElement | null;
+  if (isFormField(editor) || !isPersonBeside(editor) || !field) return undefined;
   const { usedAt } = followTyping();
-  const selection = getSelection();
-  const range = activeElement.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  const selection = field.ownerDocument.getSelection();
+  const range = field.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   return () => {
     if (!hasFocus(editor, document.activeElement)) return;
-    activeElement.focus({ preventScroll: true });
+    field.focus({ preventScroll: true });
     followTyping().usedAt = usedAt;
     if (!range) return;
     selection?.removeAllRanges();

@@ -1,7 +1,7 @@
 import { uniqBy } from "es-toolkit";
 import { createStore } from "zustand";
 import { fileNameFromPath } from "../../../../files/fileNames.ts";
-import { copiedFiles } from "../../../../ui-kit/copiedFiles.ts";
+import { copiedFiles, filesOnDisk } from "../../../../ui-kit/copiedFiles.ts";
 
 /** The path is its identity: no list holds one twice. */
 export type ComposerAttachment = { name: string; path: string };
@@ -62,9 +62,10 @@ export class AttachmentList {
 
   /** Answers whether the clipboard's files were taken. */
   paste(clipboard: DataTransfer): boolean {
-    const { getFilePath, onSaveImageToTemp } = this.options();
-    const files = copiedFiles(clipboard, (file) => Boolean(getFilePath?.(file)));
-    const pathless = this.addFiles(files);
+    const { onSaveImageToTemp } = this.options();
+    const files = copiedFiles(clipboard);
+    const onDisk = filesOnDisk(clipboard);
+    const pathless = [...this.addFiles(onDisk), ...files.filter((file) => !onDisk.includes(file))];
     const pictures = onSaveImageToTemp ? pathless : [];
     for (const [index, picture] of pictures.entries()) {
       const name = picture.name || `clipboard-${Date.now()}-${index}`;

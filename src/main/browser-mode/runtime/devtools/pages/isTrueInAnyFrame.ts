@@ -5,38 +5,43 @@ import { fieldsOf, readRecords } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withBarePageSession } from "../targets/sessions.ts";
 import { listTargets } from "../targets/targetInfo.ts";
-import { pageActionScript } from "./pageScripts.ts";
 
 /** With a process of its own. A page's workers are listed like it, but hold no text and don't answer. */
 const FrameTarget = openRecord({ targetId: z.string(), parentId: z.string(), type: z.literal("iframe") });
 const FrameTree = openRecord({ frame: openRecord({ id: z.string() }), childFrames: z.unknown().optional() });
-const CAN_UNDO = `document.queryCommandEnabled("undo")`;
 
-/**
- * Whether the person has typed something there, or in a frame, that the browser could still take back. Undefined when a page
- * doesn't answer, as behind a message. One that has crashed holds nothing.
- */
-export async function holdsTypedText(connection: CdpConnection, pageId: string): Promise<boolean | undefined> {
+interface Question {
+  /** Also for frames with a process of their own. */
+  inPage: string;
+  inFrame: string;
+}
+
+/** Undefined when a page doesn't answer, as behind a message. In one that has crashed nothing is true. */
+export async function isTrueInAnyFrame(
+  connection: CdpConnection,
+  pageId: string,
+  question: Question,
+): Promise<boolean | undefined> {
   const frames = readRecords(FrameTarget, await listTargets(connection));
   const withFrames = (id: string): string[] => [
     id,
     ...frames.filter(({ parentId }) => parentId === id).flatMap(({ targetId }) => withFrames(targetId)),
   ];
-  return isAnyTrue(withFrames(pageId).map((id) => isTypedInto(connection, id)));
+  return isAnyTrue(withFrames(pageId).map((id) => isTrueIn(connection, id, question)));
 }
 
-function isTypedInto(connection: CdpConnection, targetId: string): Promise<boolean | undefined> {
+function isTrueIn(connection: CdpConnection, targetId: string, { inPage, inFrame }: Question) {
   return withBarePageSession(connection, targetId, async (sessionId) => {
     const ask = (expression: string, contextId?: unknown) =>
       evaluateInSession(connection, sessionId, { expression, contextId });
     const askFrame = async (frameId: string) => {
       const world = await connection.send("Page.createIsolatedWorld", { frameId }, sessionId);
-      return ask(CAN_UNDO, world.executionContextId);
+      return ask(inFrame, world.executionContextId);
     };
     // The browser itself answers this, and tells of a crash.
     await connection.send("Inspector.enable", {}, sessionId);
     const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId);
-    return isAnyTrue([ask(pageActionScript("holdsTypedText")), ...framesBelow(frameTree).map(askFrame)]);
+    return isAnyTrue([ask(inPage), ...framesBelow(frameTree).map(askFrame)]);
   });
 }
 
