@@ -91,7 +91,11 @@ export class ToolPages {
       browser.watch(pageId);
       return { pageId };
     }
-    if (previous && !isBehind) livePages.choosePage(this.storeKey, previous);
+    // The browser would go on to the tab beside the one that closes.
+    if (previous && this.chosenPageId === pageId) {
+      await browser.activatePage(previous).catch(() => {});
+      livePages.choosePage(this.storeKey, previous);
+    }
     if (previous || this.ownPageId) await browser.closePage(pageId);
     return { isDownload: true };
   }

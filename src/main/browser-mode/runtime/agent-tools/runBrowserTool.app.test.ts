@@ -2021,14 +2021,21 @@ test("a tab that waits for a message in one that it has opened tells which that 
   expect(await told()).toBe("Label");
 });
 
-test("opening a download succeeds, and leaves no tab behind", async () => {
+test("opening a download succeeds, leaves no tab behind, and leads back to the page that was in front", async () => {
   const url = sites.serve("https://shop.test/report.csv", (_request, response) =>
     response.setHeader("content-disposition", "attachment").end("a,b"),
   );
-  const { ask } = await onForm();
+  const { ask, manager } = await onForm();
+  const { browser } = chromium;
+  const [pageId, beside] = [await browser.createPage(), await browser.createPage()];
+  onTestFinished(() => Promise.all([pageId, beside].map((id) => browser.closePage(id))).then(() => {}));
+  await browser.activatePage(pageId);
+  manager.pages.setActivePage({ storeId: "__direct__", pageId });
   expect(await ask("browser_navigate", { url })).toEqual({ isDownload: true });
   expect(await ask("browser_new_tab", { url })).toEqual({ isDownload: true });
-  await expect.poll(() => ask("browser_tabs")).toMatchObject([{ title: "Form", active: true }]);
+  const left = [{ title: "Form" }, { pageId, active: true }, { pageId: beside }];
+  await expect.poll(() => ask("browser_tabs")).toMatchObject(left);
+  await expect.poll(() => browser.evaluate(pageId, "document.visibilityState")).toBe("visible");
 });
 
 test("a store that is still launching is unavailable, though its browser answers", async () => {
