@@ -568,6 +568,17 @@ test("a choice opens by its number whose field lies unseen below or beside what 
   expect(await evaluate("did")).toEqual(["status", "order"]);
 });
 
+test("an empty choice under a column that stays in place is pressed itself, and not what stands in that column", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>td:last-child { position: sticky; right: 0; background: white } input { border: 0 }</style>
+    <div style="width: 500px; overflow: auto"><table style="width: 1200px; table-layout: fixed" onclick="did.push(event.target.id)">
+      <tr><td style="width: 320px">Order 7<td><input role="combobox" id="carrier"><td style="width: 200px" id="refund">Refund</table></div>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["carrier"]);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>
