@@ -1,4 +1,4 @@
-import { freePointOf, OFTEN_UNSEEN, shownPartOf } from "./aiming.page.ts";
+import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf, staysOver } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
@@ -9,6 +9,7 @@ import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
 import { readScreen } from "./readScreen.page.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
+import { ancestorsOf } from "./rowsOf.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
 import { ROWS } from "./tableRows.page.ts";
@@ -75,7 +76,25 @@ function isOnScreen(element: Element): boolean {
   if (liesBeside(box) && !canComeIn(shown, box)) return false;
   const { display, visibility, opacity } = getComputedStyle(element);
   if (display === "none" || visibility === "hidden") return false;
-  return Number(opacity || 1) !== 0 || (element.matches(OFTEN_UNSEEN) && freePointOf(element) !== undefined);
+  if (Number(opacity || 1) !== 0) return true;
+  return element.matches(OFTEN_UNSEEN) && (freePointOf(element) !== undefined || comesFree(element, shown));
+}
+
+/** By a click, which scrolls there: from under a column that stays in place, or from the side, where its row goes on. */
+function comesFree(element: Element, shown: Element): boolean {
+  const box = shown.getBoundingClientRect();
+  const { x, y } = centreOf(box);
+  const middle = innerWidth / 2;
+  const row = ancestorsOf(shown).find((it) => {
+    const { left, right } = it.getBoundingClientRect();
+    return left <= middle && right > middle;
+  });
+  const hits = document.elementsFromPoint(x, y);
+  if (hits.some((hit) => row?.contains(hit))) {
+    return reaches(hits.find((hit) => !staysOver(hit, element)) ?? null, element);
+  }
+  // A dialog may lie over all of it.
+  return canComeIn(shown, box) && row?.contains(document.elementFromPoint(middle, y)) === true;
 }
 
 /** What the shorter texts don't need is left for the longer ones. */
