@@ -83,7 +83,7 @@ function showsChoiceOf(field: Element, hit: Element): boolean {
 }
 
 /** As a table's column that stays in place while the others are scrolled under it. */
-export function staysOver(hit: Element, element: Element): boolean {
+function staysOver(hit: Element, element: Element): boolean {
   let box: Element | null = hit;
   while (box && !box.contains(element) && getComputedStyle(box).position !== "sticky") box = box.parentElement;
   return box?.contains(element) === false;

@@ -1,4 +1,4 @@
-import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf, staysOver } from "./aiming.page.ts";
+import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
@@ -27,7 +27,10 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const reachable = controlsOnPage().filter(isOnScreen);
+  const onScreen = controlsOnPage().filter(isOnScreen);
+  // What comes free only by a click mustn't take the place of what already is.
+  const hasRoom = onScreen.length <= MAX_ELEMENTS;
+  const reachable = onScreen.filter((it) => canBeUsed(it, hasRoom));
   const isTooMuch = reachable.length > MAX_ELEMENTS;
   const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it.getBoundingClientRect())) : reachable).slice(
     0,
@@ -74,14 +77,18 @@ function isOnScreen(element: Element): boolean {
   const box = shown.getBoundingClientRect();
   if (box.width <= 1 || box.height <= 1 || box.bottom <= 0 || box.top >= innerHeight) return false;
   if (liesBeside(box) && !canComeIn(shown, box)) return false;
-  const { display, visibility, opacity } = getComputedStyle(element);
-  if (display === "none" || visibility === "hidden") return false;
-  if (Number(opacity || 1) !== 0) return true;
-  return element.matches(OFTEN_UNSEEN) && (freePointOf(element) !== undefined || comesFree(element, shown));
+  const { display, visibility } = getComputedStyle(element);
+  return display !== "none" && visibility !== "hidden";
+}
+
+function canBeUsed(element: Element, hasRoom: boolean): boolean {
+  if (Number(getComputedStyle(element).opacity || 1) !== 0) return true;
+  return element.matches(OFTEN_UNSEEN) && (freePointOf(element) !== undefined || (hasRoom && comesFree(element)));
 }
 
 /** By a click, which scrolls there: from under a column that stays in place, or from the side, where its row goes on. */
-function comesFree(element: Element, shown: Element): boolean {
+function comesFree(element: Element): boolean {
+  const shown = shownPartOf(element);
   const box = shown.getBoundingClientRect();
   const { x, y } = centreOf(box);
   const middle = innerWidth / 2;
@@ -91,7 +98,8 @@ function comesFree(element: Element, shown: Element): boolean {
   });
   const hits = document.elementsFromPoint(x, y);
   if (hits.some((hit) => row?.contains(hit))) {
-    return reaches(hits.find((hit) => !staysOver(hit, element)) ?? null, element);
+    const over = hits.filter((hit) => getComputedStyle(hit).position === "sticky" && !hit.contains(element));
+    return reaches(hits.find((hit) => !over.some((it) => it.contains(hit))) ?? null, element);
   }
   // A dialog may lie over all of it.
   return canComeIn(shown, box) && row?.contains(document.elementFromPoint(middle, y)) === true;
