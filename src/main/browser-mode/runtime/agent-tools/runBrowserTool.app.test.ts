@@ -568,6 +568,41 @@ test("a choice opens by its number whose field lies unseen below or beside what 
   expect(await evaluate("did")).toEqual(["status", "order"]);
 });
 
+test("an empty choice under a column that stays in place is pressed itself, and not what stands in that column", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>td:last-child { position: sticky; right: 0; background: white } input { border: 0 }</style>
+    <div style="width: 500px; overflow: auto"><table style="width: 1200px; table-layout: fixed" onclick="did.push(event.target.id)">
+      <tr><td style="width: 320px">Order 7<td><input role="combobox" id="carrier"><td style="width: 200px" id="refund">Refund</table></div>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["carrier"]);
+});
+
+test("ticks that a page draws itself have a number in all of a wide table, but not in a closed menu, behind a dialog or instead of other controls", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>input { opacity: 0 } td:last-child { position: sticky; right: 0; background: white }</style>
+    <nav style="position: sticky; top: 0; z-index: 1"><section hidden style="position: fixed; inset: 0">Sure?</section></nav>
+    <div style="width: 500px; overflow: auto"><table style="width: 2000px; table-layout: fixed"><tr>
+      <td style="width: 350px">Order 7<td style="width: 100px"><input type="checkbox" id="under">
+      <td style="width: 300px"><input type="radio" id="cut"><td style="text-align: right"><input type="checkbox" id="beside">
+      <td style="width: 200px">Sent</table></div>
+    <p style="position: absolute; top: 0; pointer-events: none"><input type="checkbox"></p>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { index: elementIndex } of elements) await ask("browser_click", { elementIndex });
+  expect(await evaluate("[...document.querySelectorAll(':checked')].map(({ id }) => id)")).toEqual([
+    "under",
+    "cut",
+    "beside",
+  ]);
+  await evaluate("document.querySelector('section').hidden = false");
+  expect(await ask("browser_snapshot")).toMatchObject({ elements: [] });
+  await evaluate(`document.querySelector("section").hidden = true;
+    document.querySelector("div").scrollLeft = 0;
+    document.body.append(...Array.from({ length: 299 }, () => document.createElement("button")))`);
+  expect(Object(await ask("browser_snapshot")).elements).toHaveLength(299);
+});
+
 test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
   const { ask, evaluate } = await onForm(`<div style="display: flex">
       <div id="names"><p>6s</p><p>7s</p></div>

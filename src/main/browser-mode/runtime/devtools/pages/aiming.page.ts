@@ -78,7 +78,15 @@ function showsChoiceOf(field: Element, hit: Element): boolean {
   if (!field.matches(`input${CHOICE}`) || showsItself(field as HTMLInputElement)) return false;
   const { parentElement: around } = field;
   const box = around?.textContent.trim() ? around : around?.parentElement;
-  return box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE);
+  const isText = box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE);
+  return isText && !staysOver(hit, field);
+}
+
+/** As a table's column that stays in place while the others are scrolled under it. */
+function staysOver(hit: Element, element: Element): boolean {
+  let box: Element | null = hit;
+  while (box && !box.contains(element) && getComputedStyle(box).position !== "sticky") box = box.parentElement;
+  return box?.contains(element) === false;
 }
 
 /** Then whatever covers it doesn't belong to it. */

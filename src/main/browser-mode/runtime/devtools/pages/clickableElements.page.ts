@@ -1,4 +1,4 @@
-import { freePointOf, OFTEN_UNSEEN, shownPartOf } from "./aiming.page.ts";
+import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
@@ -9,6 +9,7 @@ import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
 import { readScreen } from "./readScreen.page.ts";
 import { filledTexts } from "./rewrittenFields.page.ts";
+import { ancestorsOf } from "./rowsOf.page.ts";
 import { Sight } from "./Sight.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
 import { ROWS } from "./tableRows.page.ts";
@@ -26,7 +27,10 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const reachable = controlsOnPage().filter(isOnScreen);
+  const onScreen = controlsOnPage().filter(isOnScreen);
+  // What comes free only by a click mustn't take the place of what already is.
+  const hasRoom = onScreen.length <= MAX_ELEMENTS;
+  const reachable = onScreen.filter((it) => canBeUsed(it, hasRoom));
   const isTooMuch = reachable.length > MAX_ELEMENTS;
   const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it.getBoundingClientRect())) : reachable).slice(
     0,
@@ -73,9 +77,32 @@ function isOnScreen(element: Element): boolean {
   const box = shown.getBoundingClientRect();
   if (box.width <= 1 || box.height <= 1 || box.bottom <= 0 || box.top >= innerHeight) return false;
   if (liesBeside(box) && !canComeIn(shown, box)) return false;
-  const { display, visibility, opacity } = getComputedStyle(element);
-  if (display === "none" || visibility === "hidden") return false;
-  return Number(opacity || 1) !== 0 || (element.matches(OFTEN_UNSEEN) && freePointOf(element) !== undefined);
+  const { display, visibility } = getComputedStyle(element);
+  return display !== "none" && visibility !== "hidden";
+}
+
+function canBeUsed(element: Element, hasRoom: boolean): boolean {
+  if (Number(getComputedStyle(element).opacity || 1) !== 0) return true;
+  return element.matches(OFTEN_UNSEEN) && (freePointOf(element) !== undefined || (hasRoom && comesFree(element)));
+}
+
+/** By a click, which scrolls there: from under a column that stays in place, or from the side, where its row goes on. */
+function comesFree(element: Element): boolean {
+  const shown = shownPartOf(element);
+  const box = shown.getBoundingClientRect();
+  const { x, y } = centreOf(box);
+  const middle = innerWidth / 2;
+  const row = ancestorsOf(shown).find((it) => {
+    const { left, right } = it.getBoundingClientRect();
+    return left <= middle && right > middle;
+  });
+  const hits = document.elementsFromPoint(x, y);
+  if (hits.some((hit) => row?.contains(hit))) {
+    const over = hits.filter((hit) => getComputedStyle(hit).position === "sticky" && !hit.contains(element));
+    return reaches(hits.find((hit) => !over.some((it) => it.contains(hit))) ?? null, element);
+  }
+  // A dialog may lie over all of it.
+  return canComeIn(shown, box) && row?.contains(document.elementFromPoint(middle, y)) === true;
 }
 
 /** What the shorter texts don't need is left for the longer ones. */
