@@ -1881,6 +1881,11 @@ test("an address opens beside the page in which somebody has pressed something j
   await browser.closePage(beside);
   await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
   expect(await navigate()).toBeUndefined();
+  // Each page is marked as it comes. Nobody has pressed anything there, and the agent hasn't looked yet.
+  const first = await browser.createPage(sites.serve("https://shop.test/check", "Check"));
+  onTestFinished(() => browser.closePage(first));
+  await browser.setPageIdentity(first);
+  expect(await browser.isInUse(first)).toBe(false);
 });
 
 test.each([

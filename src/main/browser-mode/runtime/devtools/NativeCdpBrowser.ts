@@ -309,7 +309,14 @@ export class NativeCdpBrowser {
 
   /** Writes the page's id where an extension can read it. Ours asks the browser, since a page can rewrite this. */
   async setPageIdentity(pageId: string): Promise<void> {
-    await this.evaluate(pageId, pageActionScript("setPageIdentity", pageId));
+    await this.evaluateQuietly(pageId, pageActionScript("setPageIdentity", pageId));
+  }
+
+  /** Any gesture looks as if the person had just pressed something there, until the agent has looked at the page. */
+  private evaluateQuietly(pageId: string, expression: string): Promise<unknown> {
+    return withPageSession(this.connection, pageId, (sessionId) =>
+      evaluateInSession(this.connection, sessionId, { expression }),
+    );
   }
 
   /** Nobody waits for it: the next snapshot then knows what changes by itself. */
@@ -486,7 +493,7 @@ export class NativeCdpBrowser {
   }
 
   private widthOf(pageId: string): Promise<unknown> {
-    return this.evaluate(pageId, "innerWidth");
+    return this.evaluateQuietly(pageId, "innerWidth");
   }
 
   bootstrapPluginAutofill(bootstrap: PluginAutofillBootstrap | null): Promise<boolean> {
