@@ -342,11 +342,11 @@ test("a task that presses buttons asks once, and again when it is told to do som
 });
 
 test("a task that opens an address which its text doesn't name asks once for each", async () => {
-  const model = modelStepping(["bm_snapshot", {}], ["bm_navigate", { url: "https://a.example/stock" }]);
+  const url = "https://a.example/stock";
+  const model = modelStepping(["bm_snapshot", {}], ["bm_navigate", { url }]);
   const { window } = await agentWithBrowser({ model });
   const { runOnce } = await taskIn(window, "What runs out in Acme US?");
   expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
-  const url = "https://a.example/stock";
   // How often it opens one could tell the site something.
   const tooOften = Array.from({ length: 7 }, (): [string, { url: string }] => ["bm_navigate", { url }]);
   for (const steps of [[["bm_navigate", { url: "https://a.example/?q=told" }]], tooOften] as (typeof tooOften)[]) {
