@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { pageScripts } from "@korvane/shell/build";
 import react from "@vitejs/plugin-react";
 import { partition } from "es-toolkit";
-import { defineConfig, type TestProjectInlineConfiguration } from "vitest/config";
+import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { filesIn, root } from "./scripts/project.mjs";
 
@@ -29,35 +29,11 @@ const NEEDING_NODE = [
 
 /** Begun last, they would keep the whole run waiting. */
 const LONG_FILES = [
-  /\/(agentComesBack|besideTheChat|chatEngine|realShell|replaceProfile|startup|storeKeepsSignIn|storeSignIn|testRuns|twoComputers|updates|watchdogs)\.app\.test\.ts$/,
+  /\/(agentComesBack|besideTheChat|chatEngine|realShell|replaceProfile|runBrowserTool|startup|storeKeepsSignIn|storeSignIn|testRuns|twoComputers|updates|watchdogs)\.app\.test\.ts$/,
   /\/(gateway\/services|plugins\/plugins|session\/scenarios|systemProcesses|VersionTrial)\.test\.tsx?$/,
   // Each loads all its modules itself.
   ...onTheirOwn,
 ];
-
-/** Waits for its browser for minutes, and needs nothing built. So it runs beside all others, from the start. */
-const IN_ONE_BROWSER = "src/main/browser-mode/runtime/agent-tools/runBrowserTool.app.test.ts";
-
-const APP_TESTS = {
-  env: {
-    // What a page of a test doesn't live long enough for: V8's middle compiler, a process that only draws, and one from
-    // which unsandboxed processes are forked. Starting that costs as much as the one that a store's browser forks.
-    // Without a graphics card, stores' browsers would play one to draw with it.
-    SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
-    // Drawing in its own process, a browser sets this while another of its threads reads the environment. Were it new
-    // there, that could move all variables and crash the browser as it starts.
-    VK_ICD_FILENAMES: "none",
-    TESTED_NODE_OPTIONS: `--require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
-    // Each Node process would read them all as it starts.
-    NODE_EXTRA_CA_CERTS: "",
-  },
-  isolate: false,
-  // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
-  retry: 1,
-  testTimeout: 90_000,
-  hookTimeout: 90_000,
-  expect: { poll: { timeout: 20_000 } },
-} satisfies TestProjectInlineConfiguration["test"];
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
@@ -113,14 +89,29 @@ export default defineConfig({
       {
         extends: true,
         test: {
-          ...APP_TESTS,
           name: "app",
           include: everywhere("*.app.test.ts"),
-          exclude: ["**/node_modules/**", IN_ONE_BROWSER],
           globalSetup: "tests/buildFirst.ts",
+          env: {
+            // What a page of a test doesn't live long enough for: V8's middle compiler, a process that only draws, and one from
+            // which unsandboxed processes are forked. Starting that costs as much as the one that a store's browser forks.
+            // Without a graphics card, stores' browsers would play one to draw with it.
+            SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
+            // Drawing in its own process, a browser sets this while another of its threads reads the environment. Were it new
+            // there, that could move all variables and crash the browser as it starts.
+            VK_ICD_FILENAMES: "none",
+            TESTED_NODE_OPTIONS: `--require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
+            // Each Node process would read them all as it starts.
+            NODE_EXTRA_CA_CERTS: "",
+          },
+          isolate: false,
+          // These run against real deadlines, which a stalled machine can miss. A second try shows in the output.
+          retry: 1,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
+          expect: { poll: { timeout: 20_000 } },
         },
       },
-      { extends: true, test: { ...APP_TESTS, name: "app-in-one-browser", include: [IN_ONE_BROWSER] } },
     ],
   },
 });

@@ -25,8 +25,7 @@ const stages = {
   unit: async () => [await runTests("--project=node*", "--project=dom*", "--reporter=./scripts/lastTests.mjs")],
   app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
-    const projects = `--project=app${only === undefined ? "" : "*"}`;
-    return [await runTests(projects, `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
+    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
   },
 };
 
@@ -36,12 +35,11 @@ installPackages(opensWindows ? { ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, 
 const failedChecks = [];
 const folder = mkdtempSync(join(tmpdir(), "korvane-tests-"));
 const lastUnitTests = join(folder, "last-unit-tests");
-const inOneBrowser = only === undefined ? runTests("--project=app-in-one-browser") : [];
 // The checks are done long before the unit tests, which leave them some of the machine.
 const [checked, unitTested] = [start("check"), start("unit")];
 // It takes the application tests some seconds to begin.
 await Promise.all([checked, Promise.race([unitTested, untilThere(lastUnitTests)])]);
-const counts = (await Promise.all([checked, unitTested, start("app"), inOneBrowser])).flat();
+const counts = (await Promise.all([checked, unitTested, start("app")])).flat();
 rmSync(folder, { recursive: true });
 // What they found stands among the tests' output.
 for (const title of failedChecks) console.log(`✗ ${title}`);
