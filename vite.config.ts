@@ -25,7 +25,11 @@ export default defineConfig({
     emptyOutDir: true,
     assetsInlineLimit: 0,
     manifest: true,
-    modulePreload: { polyfill: false },
+    // What a window loads later has its files here already: asking for them ahead only takes time from its start.
+    modulePreload: {
+      polyfill: false,
+      resolveDependencies: (_file, files, { hostType }) => (hostType === "html" ? files : []),
+    },
     sourcemap: "hidden",
     reportCompressedSize: false,
     // The large ones load when first needed; the first load has a goal of its own in the bench.
