@@ -14,18 +14,29 @@ const [only, ...filters] = process.argv.slice(2);
 /** @type {Record<string, () => Promise<Count[]>>} */
 const stages = {
   check: async () => {
+    // Each thread works out most types for itself, and the unit tests need the processor.
+    const threads = only === undefined ? ["--singleThreaded"] : [];
     const counts = await Promise.all([
       check("format and lint", "@biomejs/biome", "check", "--error-on-warnings"),
-      ...["node", "page", "tests"].map((side) => check(`types (${side})`, "typescript", "-p", `tsconfig.${side}.json`)),
+      ...["node", "page", "tests"].map((side) =>
+        check(`types (${side})`, "typescript", "-p", `tsconfig.${side}.json`, ...threads),
+      ),
     ]);
     // The application tests would do it themselves, with most of the machine idle.
     if (only === undefined) await run([join(root, "scripts/build.mjs")], { NODE_ENV: "production" });
     return counts;
   },
-  unit: async () => [await runTests("--project=node*", "--project=dom*", "--reporter=./scripts/lastTests.mjs")],
+  unit: async () => {
+    if (filters.length > 0) return [await runTests("--project=node*", "--project=dom*")];
+    // One process couldn't hand out the modules as fast as all workers ask for them. Both take about as long.
+    return Promise.all([
+      runTests("--project=node*", workers(0.6), "--reporter=./scripts/lastTests.mjs"),
+      runTests("--project=dom*", workers(0.3)),
+    ]);
+  },
   app: async () => {
     // Each of these tests starts a browser and several processes, and waits for a good part of its time.
-    return [await runTests("--project=app", `--maxWorkers=${Math.ceil(availableParallelism() * 0.7)}`)];
+    return [await runTests("--project=app", workers(0.7))];
   },
 };
 
@@ -52,6 +63,11 @@ process.exit(failed > 0 || passed === 0 ? 1 : 0);
 /** @param {string} name */
 async function start(name) {
   return only === undefined || only === name ? ((await stages[name]?.()) ?? []) : [];
+}
+
+/** @param {number} share of the processors */
+function workers(share) {
+  return `--maxWorkers=${Math.ceil(availableParallelism() * share)}`;
 }
 
 /** @param {string} file */
