@@ -93,14 +93,16 @@ export default defineConfig({
           include: everywhere("*.app.test.ts"),
           globalSetup: "tests/buildFirst.ts",
           env: {
-            // What a page of a test doesn't live long enough for: V8's middle compiler, a process that only draws, and one from
-            // which unsandboxed processes are forked. Starting that costs as much as the one that a store's browser forks.
-            // Without a graphics card, stores' browsers would play one to draw with it.
-            SHELL_BROWSER_FLAGS: "--js-flags=--no-maglev --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
+            // What a page of a test doesn't live long enough for: V8's middle compiler, threads that clear up its memory, a
+            // process that only draws, and one from which unsandboxed processes are forked. Starting that costs as much as
+            // the one that a store's browser forks. Without a graphics card, stores' browsers would play one to draw with it.
+            SHELL_BROWSER_FLAGS:
+              "--js-flags=--no-maglev,--single-threaded-gc --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
             // Drawing in its own process, a browser sets this while another of its threads reads the environment. Were it new
             // there, that could move all variables and crash the browser as it starts.
             VK_ICD_FILENAMES: "none",
-            TESTED_NODE_OPTIONS: `--require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
+            // Several threads that help V8 cost a process more than they bring it in so short a life.
+            TESTED_NODE_OPTIONS: `--v8-pool-size=1 --require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
             // Each Node process would read them all as it starts.
             NODE_EXTRA_CA_CERTS: "",
           },

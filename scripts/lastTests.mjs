@@ -1,18 +1,18 @@
-// Makes the file that KORVANE_LAST_TESTS names as soon as so few test files are left that much of the machine is idle.
+// Makes the file that KORVANE_LAST_TESTS names once half of the test files are done. The long ones come first, so the
+// others take a few seconds.
 import { writeFileSync } from "node:fs";
-import { availableParallelism } from "node:os";
 
 export default class LastTests {
   #left = 0;
 
   /** @param {readonly unknown[]} files */
   onTestRunStart(files) {
-    this.#left = files.length;
+    this.#left = files.length / 2;
   }
 
   onTestModuleEnd() {
     this.#left--;
     const file = process.env.KORVANE_LAST_TESTS;
-    if (file && this.#left <= availableParallelism() / 2) writeFileSync(file, "");
+    if (file && this.#left <= 0) writeFileSync(file, "");
   }
 }
