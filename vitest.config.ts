@@ -101,7 +101,7 @@ export default defineConfig({
             // Drawing in its own process, a browser sets this while another of its threads reads the environment. Were it new
             // there, that could move all variables and crash the browser as it starts.
             VK_ICD_FILENAMES: "none",
-            // Several threads that help V8 cost a process more than they bring it in so short a life.
+            // In so short a life, one thread that helps V8 is enough.
             TESTED_NODE_OPTIONS: `--v8-pool-size=1 --require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
             // Each Node process would read them all as it starts.
             NODE_EXTRA_CA_CERTS: "",

@@ -27,7 +27,7 @@ const stages = {
     return counts;
   },
   unit: async () => {
-    // Whoever runs only these reads them in a terminal, where two would draw over each other's reports.
+    // Two runs would draw over each other's reports in a terminal.
     if (only !== undefined) return [await runTests("--project=node*", "--project=dom*")];
     // One process couldn't hand out the modules as fast as all workers ask for them. Both take about as long.
     return Promise.all([
@@ -47,7 +47,7 @@ installPackages(opensWindows ? { ...BROWSER, ...DESKTOP_TOOLS, ...TEST_DISPLAY, 
 const failedChecks = [];
 const folder = mkdtempSync(join(tmpdir(), "korvane-tests-"));
 const lastUnitTests = join(folder, "last-unit-tests");
-// The checks are done long before the unit tests.
+// The checks end long before the unit tests do.
 const [checked, unitTested] = [start("check"), start("unit")];
 // It takes the application tests some seconds to begin.
 await Promise.all([checked, Promise.race([unitTested, untilThere(lastUnitTests)])]);
