@@ -95,9 +95,16 @@ export default defineConfig({
           env: {
             // What a page of a test doesn't live long enough for: V8's middle compiler, threads that clear up its memory, a
             // process that only draws, and one from which unsandboxed processes are forked. Starting that costs as much as
-            // the one that a store's browser forks. Without a graphics card, stores' browsers would play one to draw with it.
-            SHELL_BROWSER_FLAGS:
-              "--js-flags=--no-maglev,--single-threaded-gc --in-process-gpu --disable-gpu --no-unsandboxed-zygote",
+            // the one that a store's browser forks. Without a graphics card, browsers would play one, and their tabs and
+            // buttons, which no test looks at, would move at each page that loads.
+            SHELL_BROWSER_FLAGS: [
+              "--js-flags=--no-maglev,--single-threaded-gc",
+              "--in-process-gpu",
+              "--disable-gpu",
+              "--disable-software-rasterizer",
+              "--no-unsandboxed-zygote",
+              "--animation-duration-scale=0",
+            ].join(" "),
             // Drawing in its own process, a browser sets this while another of its threads reads the environment. Were it new
             // there, that could move all variables and crash the browser as it starts.
             VK_ICD_FILENAMES: "none",

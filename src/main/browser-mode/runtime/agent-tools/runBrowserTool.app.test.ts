@@ -1899,11 +1899,14 @@ test.each([
   const { browser } = chromium;
   const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/note", html));
   onTestFinished(() => browser.closePage(pageId));
-  await browser.clickByCoordinates(pageId, 50, 50);
-  // The text would go nowhere before the browser knows which frame has the focus.
-  await expect.poll(() => browser.evaluate(pageId, "document.activeElement.localName")).not.toBe("body");
   const insert = (sessionId: string) => browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId);
-  await withPageSession(browser.connection, pageId, insert);
+  const write = async () => {
+    await browser.clickByCoordinates(pageId, 50, 50);
+    await withPageSession(browser.connection, pageId, insert);
+    return browser.mayHoldTypedText(pageId);
+  };
+  // A frame that hasn't been drawn yet takes no press, and the text goes nowhere.
+  await expect.poll(write).toBe(true);
   browser.evaluate(pageId, then).catch(() => {});
   await pause(200);
   await expect(ask("browser_close_tab", { pageId })).rejects.toThrow("may have typed text there");
