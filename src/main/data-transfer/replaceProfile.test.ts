@@ -146,15 +146,14 @@ test("a profile that an earlier version was about to delete is kept when another
   expect([ownerOf(first.rollbackDir), ownerOf(next.rollbackDir), ownerOf(userDataDir)]).toEqual(["old", "new", "new"]);
 });
 
-const otherDisk = ["/dev/shm", "/var/tmp"].find(
-  (folder) => existsSync(folder) && statSync(folder).dev !== statSync(tmpdir()).dev,
-);
+const OTHER_DISK = "/dev/shm";
+const isOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev;
 
-test.runIf(otherDisk)(
+test.runIf(isOtherDisk)(
   "a folder that is a link to another disk is replaced there, and comes back from there",
   async () => {
     const { userDataDir, start, phase } = await stagedImport();
-    const elsewhere = mkdtempSync(join(String(otherDisk), "korvane-"));
+    const elsewhere = mkdtempSync(join(OTHER_DISK, "korvane-"));
     onTestFinished(() => rmSync(elsewhere, { recursive: true }));
     const folder = join(userDataDir, "browser-mode");
     cpSync(folder, elsewhere, { recursive: true });

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
 import { CdpError } from "../devtools/connection/CdpError.ts";
+import { isTrueInAnyFrame } from "../devtools/pages/isTrueInAnyFrame.ts";
 import { withPageSession } from "../devtools/targets/sessions.ts";
 import {
   type HeadlessBrowser,
@@ -1900,10 +1901,11 @@ test.each([
   const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/note", html));
   onTestFinished(() => browser.closePage(pageId));
   const insert = (sessionId: string) => browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId);
+  const isThere = "document.querySelector('textarea')?.value > ''";
   const write = async () => {
     await browser.clickByCoordinates(pageId, 50, 50);
     await withPageSession(browser.connection, pageId, insert);
-    return browser.mayHoldTypedText(pageId);
+    return isTrueInAnyFrame(browser.connection, pageId, { inPage: isThere, inFrame: isThere });
   };
   // A frame that hasn't been drawn yet takes no press, and the text goes nowhere.
   await expect.poll(write).toBe(true);
