@@ -95,8 +95,8 @@ export default defineConfig({
           env: {
             // What a page of a test doesn't live long enough for: V8's middle compiler, threads that clear up its memory, a
             // process that only draws, and one from which unsandboxed processes are forked. Starting that costs as much as
-            // the one that a store's browser forks. Without a graphics card, browsers would play one, and their tabs and
-            // buttons, which no test looks at, would move at each page that loads.
+            // the one that a store's browser forks. Without a graphics card, browsers would play one. Their tabs, buttons and
+            // side panel would move, which no test looks at.
             SHELL_BROWSER_FLAGS: [
               "--js-flags=--no-maglev,--single-threaded-gc",
               "--in-process-gpu",
