@@ -105,9 +105,6 @@ export default defineConfig({
               "--no-unsandboxed-zygote",
               "--animation-duration-scale=0",
             ].join(" "),
-            // Drawing in its own process, a browser sets this while another of its threads reads the environment. Were it new
-            // there, that could move all variables and crash the browser as it starts.
-            VK_ICD_FILENAMES: "none",
             // In so short a life, one thread that helps V8 is enough.
             TESTED_NODE_OPTIONS: `--v8-pool-size=1 --require=${JSON.stringify(join(root, "tests/unhurriedParser.cjs"))}`,
             // Each Node process would read them all as it starts.

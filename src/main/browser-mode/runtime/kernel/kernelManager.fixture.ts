@@ -23,7 +23,6 @@ export async function createTestKernelManager(changes: Partial<KernelManagerOpti
       HOME: home,
       TMPDIR: home,
       SHELL_BROWSER_FLAGS: process.env.SHELL_BROWSER_FLAGS,
-      VK_ICD_FILENAMES: process.env.VK_ICD_FILENAMES,
     },
     fetch,
     now: Date.now,

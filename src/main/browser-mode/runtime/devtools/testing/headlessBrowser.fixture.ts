@@ -22,7 +22,7 @@ export async function launchHeadlessBrowser(flags: string[] = []) {
   const child = spawn(findChromiumOnPath(), [...baseFlags(home), ...testFlags, ...flags, "about:blank"], {
     detached: true,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    env: { PATH: process.env.PATH, HOME: home, TMPDIR: home, VK_ICD_FILENAMES: process.env.VK_ICD_FILENAMES },
+    env: { PATH: process.env.PATH, HOME: home, TMPDIR: home },
   });
   // The error pipe closes only when the last of the browser's processes has ended.
   const ended = once(child, "close");
