@@ -80,12 +80,13 @@ export class StoreCookies {
     const { cookies, basedOn, givesWay } = unsent;
     if (!cookies || isOpen(storeId) || getAppContext()?.companyId !== companyId) throw new Error("It isn't time yet");
     const underItsCompany = { getCompanyId: () => companyId };
-    const saved = givesWay && (await management.fetchStoreCookies(storeId, envId, underItsCompany));
-    if (!saved || saved.updatedAt === basedOn) {
-      await management.uploadStoreCookies(storeId, envId, cookies, underItsCompany).catch((error) => {
-        const isStoreLost = error instanceof BrowserManagementError && [403, 404].includes(error.status ?? 0);
-        if (!isStoreLost) throw error;
-      });
+    try {
+      const saved = givesWay && (await management.fetchStoreCookies(storeId, envId, underItsCompany));
+      if (!saved || saved.updatedAt === basedOn)
+        await management.uploadStoreCookies(storeId, envId, cookies, underItsCompany);
+    } catch (error) {
+      const isStoreLost = error instanceof BrowserManagementError && [403, 404].includes(error.status ?? 0);
+      if (!isStoreLost) throw error;
     }
     await unsentCookies.remove(unsent);
   }

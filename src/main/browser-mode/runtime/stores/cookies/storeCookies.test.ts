@@ -186,11 +186,13 @@ test("a sign-in outlives a cookie that the browser refuses", async () => {
   expect([kernel.taken, service.stored]).toEqual([SIGNED_IN, LATER]);
 });
 
-test("cookies of a store that is gone aren't tried again", async () => {
-  const { use, management, unsettled } = playService();
-  const gone = new BrowserManagementError("ENV_CONFIG_FETCH_FAILED", "no such store", { status: 404 });
-  management.uploadStoreCookies.mockRejectedValue(gone);
+test("cookies of a store that is gone, or no longer theirs, aren't tried again", async () => {
+  const { use, management, unsettled } = playService({ knowsLogin: true });
+  const refuse = (status: number) => new BrowserManagementError("ENV_CONFIG_FETCH_FAILED", "no", { status });
+  management.uploadStoreCookies.mockRejectedValue(refuse(404));
   await use(LATER);
+  expect(unsettled()).toEqual([]);
+  await use(LATER, () => management.fetchStoreCookies.mockRejectedValue(refuse(403)));
   expect(unsettled()).toEqual([]);
 });
 
