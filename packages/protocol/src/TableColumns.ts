@@ -24,9 +24,10 @@ export class TableColumns {
 
   /** The column, from 0, of the row's next cell. As in HTML, a row span of 0 reaches down to the section's end. */
   place(colSpan = 1, rowSpan = 1): number {
-    while ((this.before[this.next] ?? 0) > 0) this.next++;
-    const column = this.next;
-    this.next = Math.max(column + 1, Math.min(column + (Math.trunc(colSpan) || 1), this.most));
+    const span = Math.max(1, Math.min(Math.trunc(colSpan) || 1, this.most - this.next));
+    let column = this.next;
+    for (let at = column; at < column + span; at++) if ((this.before[at] ?? 0) > 0) column = at + 1;
+    this.next = column + span;
     const covers = rowSpan === 0 ? Number.POSITIVE_INFINITY : rowSpan - 1;
     for (let at = column; at < Math.min(this.next, this.most); at++) this.after[at] = covers;
     this.width = Math.max(this.width, this.next);
