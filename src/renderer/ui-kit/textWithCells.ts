@@ -25,7 +25,7 @@ export function textWithCells(copied: string, html: string): string {
     row.append(...bareCells);
   }
   fillFirstRow(body, text);
-  const rows = cellsByRow(body);
+  const rows = cellsByRow(body.querySelectorAll("*"));
   const tabs = sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0));
   // Where only a row's last cell holds a block, the text has each tab, but that cell on a line of its own.
   const emptyEnds = [...rows.values()].filter((cells) => !lettersOf(cells.at(-1), () => LINE).trim());
@@ -67,7 +67,7 @@ export function fillFirstRow(body: Element, text: string): boolean {
   const isWritten = ({ textContent }: Node) =>
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
-  const rows = [...cellsByRow(body)];
+  const rows = [...cellsByRow(body.querySelectorAll("*"))];
   const place = rows.findLastIndex(([row]) => row.contains(start));
   const [first, cells] = rows[place] ?? [];
   if (!first || !cells) return false;

@@ -34,7 +34,7 @@ export interface VirtualPreviewListProps extends PreviewRowsOptions {
   contentTag?: "div" | "ol" | "ul";
   contentProps?: OlHTMLAttributes<HTMLElement>;
   getItemProps?(index: number): LiHTMLAttributes<HTMLElement>;
-  /** Makes it a text that Ctrl+A selects, and that is copied from its source. */
+  /** Makes it a text that Ctrl+A selects. Gives what the browser can't copy, as it isn't in the page. */
   copyPart?: CopyPart;
 }
 
@@ -55,7 +55,7 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it only notices that the reader scrolls
     <div
       ref={boxRef}
-      data-preview-scroll
+      data-preview-scroll={props.count}
       data-long-text={copyPart && ""}
       // A click into a text must take the focus from any other, even where there is nothing to scroll.
       tabIndex={totalSize > height ? 0 : copyPart && -1}
@@ -82,8 +82,8 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
               {...itemProps}
               ref={virtualizer.measureElement}
               data-index={row.index}
-              className={cn("absolute top-0 left-0 w-full", itemProps?.className)}
-              style={{ ...itemProps?.style, transform: `translateY(${row.start}px)` }}
+              className={cn("absolute left-0 w-full in-data-copying:static", itemProps?.className)}
+              style={{ ...itemProps?.style, top: row.start }}
             >
               {renderItem(row, { top: (virtualizer.scrollOffset ?? 0) - row.start, left, width, height })}
             </Row>

@@ -29,6 +29,20 @@ export function withRows(visible: VisibleRows, others: readonly number[]): numbe
   return kept.length > 0 ? uniq([...rows, ...kept]).sort((a, b) => a - b) : rows;
 }
 
+/** Whether all that is selected of the list, and of those within it, is in the page. */
+export function isDrawn(box: HTMLElement, selected: Range): boolean {
+  const isSelected = (element: Element) => selected.intersectsNode(element);
+  const lists = [box, ...box.querySelectorAll<HTMLElement>("[data-preview-scroll]")].filter(isSelected);
+  return lists.every((list) => {
+    const rows = [...list.querySelectorAll("[data-index]")].filter(
+      (row) => rowOf(row, list) === row && isSelected(row),
+    );
+    const first = rowIndexOf(rowOf(selected.startContainer, list)) ?? 0;
+    const last = rowIndexOf(rowOf(selected.endContainer, list)) ?? Number(list.dataset.previewScroll) - 1;
+    return rows.length === last - first + 1;
+  });
+}
+
 /** Where in the list's text the selection begins and ends, though most of its rows aren't in the page. */
 export function selectedPart(
   box: HTMLElement,

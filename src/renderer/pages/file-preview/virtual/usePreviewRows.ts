@@ -18,6 +18,9 @@ export interface PreviewRowsOptions {
   isItemReady?(index: number): boolean;
 }
 
+/** A list as short as most reports are is copied with its look. */
+export const DRAWN_WHOLE = 100;
+
 /** Where the reader is. */
 type Place =
   /** The position follows the box. There is none before the box has moved. */
@@ -29,7 +32,8 @@ type Place =
 
 /** A virtualizer that keeps the reader's place: between visits to the tab, and when its box changes width. */
 export function usePreviewRows(options: PreviewRowsOptions) {
-  const { count, sourceOffsets, estimateSize, positionKey, overscan = 3, isItemReady } = options;
+  const { count, sourceOffsets, estimateSize, positionKey, isItemReady } = options;
+  const { overscan = count <= DRAWN_WHOLE ? count : 3 } = options;
   const cache = usePreviewPositionCache();
   const boxRef = useRef<HTMLDivElement>(null);
   const [, redraw] = useReducer((times: number) => times + 1, 0);
