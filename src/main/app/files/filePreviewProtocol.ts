@@ -2,7 +2,7 @@ import { encodingOf } from "@korvane/protocol";
 import type { Images, Previews } from "@korvane/shell";
 import { filePathOfUrl } from "./filePathOfUrl.ts";
 import { readFirstBytes } from "./readBytes.ts";
-import { notePart } from "./webPageParts.ts";
+import { notePart, showsPage } from "./webPageParts.ts";
 
 const THUMBNAIL_PIXELS = 664;
 /** They know a page's own word for its charset only from this many first bytes. */
@@ -18,6 +18,9 @@ export function registerFilePreviewProtocol({ previews, images }: { previews: Pr
 
     const response = await previews.fetchFile(path, request);
     const isPage = isWholeHtmlPage(path, request, response);
+    // The frame keeps its page: the viewer around it opens any other file in a tab.
+    if (!isPage && showsPage(frame) && request.headers.get("sec-fetch-dest") === "iframe")
+      return new Response(null, { status: 204 });
     await notePart(path, frame, isPage);
     if (!isPage) return response;
     await nameCharset(response, path);

@@ -1,5 +1,6 @@
 import type { VirtualItem } from "@tanstack/react-virtual";
 import {
+  type CSSProperties,
   type LiHTMLAttributes,
   type OlHTMLAttributes,
   type ReactNode,
@@ -38,6 +39,9 @@ export interface VirtualPreviewListProps extends PreviewRowsOptions {
   copyPart?: CopyPart;
 }
 
+/** By something that isn't copied: of a long list, two items would come with the room of all. */
+export const AS_HIGH_AS_ALL = "relative flow-root before:float-left before:h-(--all-rows)";
+
 /** Long content, of which only the rows near the window are in the page. It remembers where its reader was. */
 export function VirtualPreviewList(props: VirtualPreviewListProps) {
   const { ref, renderItem, followsViewport, className, contentClassName, contentProps, getItemProps, copyPart } = props;
@@ -71,8 +75,8 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
     >
       <Content
         {...contentProps}
-        className={cn("relative", contentProps?.className, contentClassName)}
-        style={{ height: totalSize }}
+        className={cn(AS_HIGH_AS_ALL, contentProps?.className, contentClassName)}
+        style={{ "--all-rows": `${totalSize}px` } as CSSProperties}
       >
         {virtualizer.getVirtualItems().map((row) => {
           const itemProps = getItemProps?.(row.index);
@@ -82,7 +86,10 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
               {...itemProps}
               ref={virtualizer.measureElement}
               data-index={row.index}
-              className={cn("absolute left-0 w-full in-data-copying:static", itemProps?.className)}
+              className={cn(
+                "absolute left-0 w-full in-data-copying:static in-data-copying:w-auto",
+                itemProps?.className,
+              )}
               style={{ ...itemProps?.style, top: row.start }}
             >
               {renderItem(row, { top: (virtualizer.scrollOffset ?? 0) - row.start, left, width, height })}

@@ -5,6 +5,7 @@ import { cn } from "../../../../ui-kit/cn.ts";
 import { usePreviewPositionCache } from "../../PreviewPositionCache.ts";
 import { useSelectedRows, withRows } from "../../virtual/listSelection.ts";
 import { DRAWN_WHOLE } from "../../virtual/usePreviewRows.ts";
+import { AS_HIGH_AS_ALL } from "../../virtual/VirtualPreviewList.tsx";
 import { MarkdownContent } from "../MarkdownContent.tsx";
 import { type MarkdownElement, sourceOf } from "../markdownTree.ts";
 import { usePositionKey } from "../usePositionKey.ts";
@@ -80,8 +81,13 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
           role="table"
           aria-rowcount={layout.rows.length}
           aria-colcount={layout.columns}
-          className="relative block text-sm"
-          style={{ height: layout.rows.length * ROW_HEIGHT, width: layout.columns * COLUMN_WIDTH }}
+          className={cn(AS_HIGH_AS_ALL, "text-sm")}
+          style={
+            {
+              "--all-rows": `${layout.rows.length * ROW_HEIGHT}px`,
+              width: layout.columns * COLUMN_WIDTH,
+            } as CSSProperties
+          }
         >
           <tbody role="presentation">
             {rows.map(({ index, start: top }) => (
