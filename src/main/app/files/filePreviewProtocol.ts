@@ -22,8 +22,8 @@ export function registerFilePreviewProtocol({ previews, images }: { previews: Pr
     if (!isPage && showsPage(frame) && request.headers.get("sec-fetch-dest") === "iframe")
       return new Response(null, { status: 204 });
     await notePart(path, frame, isPage);
+    if (isPage || response.headers.get("content-type") === "text/plain") await nameCharset(response, path);
     if (!isPage) return response;
-    await nameCharset(response, path);
     return withLoadableImages(response, path, request, previews);
   });
 }
@@ -44,11 +44,12 @@ function isWholeHtmlPage(path: string, request: Request, response: Response): bo
   );
 }
 
-/** Without a name, the browser would take a page that names none itself for Western. */
+/** Without a name, the browser would take a text that names none itself for Western. */
 async function nameCharset(response: Response, path: string): Promise<void> {
   const start = await readFirstBytes(path, 64 * 1024).catch(() => Buffer.alloc(0));
   const namesItself = /<meta[^>]+charset/i.test(start.toString("latin1", 0, WHERE_BROWSERS_LOOK));
-  if (!namesItself) response.headers.set("Content-Type", `text/html; charset=${encodingOf(start)}`);
+  const type = response.headers.get("content-type")?.replace(/;.*/, "");
+  if (!namesItself) response.headers.set("Content-Type", `${type}; charset=${encodingOf(start)}`);
 }
 
 async function withLoadableImages(

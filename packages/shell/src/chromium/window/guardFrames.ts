@@ -73,10 +73,9 @@ function hearWishes(frame: DevToolsSession, previews: string, { presses, onPrevi
     if (userGesture && (leadsAway(url) || isBeside(url))) onPreviewWish({ type: "link", url });
   });
   frame.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
-    if (isBeside(url) && presses.hasAnyIn(frameId)) onPreviewWish({ type: "departure", url });
-    if (!leadsAway(url)) return;
     // What lies in it, such as a map, is content. Loaded again, one that nobody has pressed would only go there again.
     const isDeparture = frameId === preview && presses.hasAnyIn(frameId);
-    onPreviewWish(isDeparture ? { type: "departure", url } : { type: "content" });
+    if (isDeparture && (leadsAway(url) || isBeside(url))) onPreviewWish({ type: "departure", url });
+    else if (leadsAway(url)) onPreviewWish({ type: "content" });
   });
 }
