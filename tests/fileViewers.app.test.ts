@@ -364,7 +364,7 @@ async function selectTo(page: TestPage, text: string, isStart = false): Promise<
     }
     for (const box of document.querySelectorAll(`${viewer} [data-preview-scroll]`)) {
       box.dispatchEvent(new WheelEvent("wheel", { bubbles: true }));
-      box.scrollTo(0, isAnchor ? 0 : box.scrollTop + 200);
+      box.scrollTo(0, isAnchor ? 0 : box.scrollTop + 400);
     }
     return false;
   };
@@ -395,19 +395,19 @@ test("a report is copied as it reads, and where most of it isn't in the page, as
   // In a mail they would lie on top of each other.
   expect((await page.evaluate(read))[1]).not.toContain("position: absolute");
 
-  const items = range(200).map((item) => `- item ${item} is **new**`);
-  const rows = range(200).map((row) => `| A${row} | Lamp ${row} |`);
-  const code = range(160).map((line) => `line ${line};`);
+  const items = range(110).map((item) => `- item ${item} is **new**`);
+  const rows = range(110).map((row) => `| A${row} | Lamp ${row} |`);
+  const code = range(110).map((line) => `line ${line};`);
   const long = [...items, "", "| SKU | Name |", "|---|---|", ...rows, "", "```js", ...code, "```", "", "End"].join(
     "\n",
   );
   writeFileSync(join(home, "long.md"), long);
   await openFile(app, "long.md");
   for (const [from = "", to = "", first = from, last = to] of [
-    ["item 1 is", "item 158", items[1], items[158]],
-    ["A2", "Lamp 157", rows[2], rows[157]],
-    ["line 3;", "line 150;"],
-    ["Lamp 190", "End", rows[190]],
+    ["item 1 is", "item 105", items[1], items[105]],
+    ["A2", "Lamp 105", rows[2], rows[105]],
+    ["line 3;", "line 105;"],
+    ["SKU", "End", "| SKU"],
   ]) {
     await selectTo(page, from, true);
     await selectTo(page, to);

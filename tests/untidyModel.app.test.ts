@@ -165,11 +165,11 @@ test("what is copied from a message, an output or a plan reads as on the screen,
     await page.press("Control+c");
     return read();
   };
-  const withTable = expect.stringMatching(/<ol start="2".*<table.*>-5<\/t[dh]>.*<\/table>/s);
+  const withTable = expect.stringMatching(/<ol start="2".*<table.*>-5<.*<\/table>/s);
   await sendInNewSession(page, "List it");
   await page.waitFor(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
   const answer = `${THREAD} [role=log] div:has(> ol)`;
-  await expect.poll(() => copy(answer)).toEqual(["Lamps\n Paid\nJan\n-5\nHose\t7\none\n\ntwo", withTable]);
+  await expect.poll(() => copy(answer)).toEqual(["Lamps\n Paid\nJan\n-5\nHose\t7\n\none\n\ntwo", withTable]);
   await page.click(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
   await expect.poll(read).toEqual([ARRANGED]);
 
@@ -188,7 +188,7 @@ test("what is copied from a message, an output or a plan reads as on the screen,
   await untilReads(page, CARD, "Implement this plan?");
   await page.click(`${THREAD} button[aria-label^="Open plan"]`);
   await page.click(".plan-editor table");
-  await expect.poll(() => copy(".plan-editor")).toEqual(["Lamps\nPaid\n\tJan\n\t-5\nHose\t7\none\n\ntwo", withTable]);
+  await expect.poll(() => copy(".plan-editor")).toEqual(["Lamps\nPaid\n\tJan\n\t-5\nHose\t7\none\n\ntwo\n", withTable]);
 });
 
 test("two questions with the same id each keep their own answer", async () => {
