@@ -233,6 +233,23 @@ test("a picture is turned and copied, a report runs without reading other files,
   await openFile(app, "report.html");
   await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined,refused");
 
+  for (const [name, shown] of [
+    ["notes.txt", "private"],
+    ["gone.html", "File not found"],
+  ] as const) {
+    writeFileSync(join(home, "links.html"), `<a href="${name}" style="position: fixed; inset: 0">`);
+    await openFile(app, "links.html");
+    const middle = await page.pointOf(`${SHOWN_VIEWER} iframe`);
+    const press = async () => {
+      await page.movePointer(middle);
+      await page.pressPointer();
+      await page.releasePointer();
+      return screenText(page);
+    };
+    await expect.poll(press).toContain(shown);
+  }
+  await openFile(app, "report.html");
+
   drawChart(90);
   await sendFromComposer(page, "hello");
   await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toMatch(/^90,90,/);
