@@ -50,7 +50,7 @@ function Blocks({ source, blocks }: { source: string; blocks: MarkdownNode[] }) 
       count={blocks.length}
       estimateSize={() => 64}
       positionKey={BLOCKS_POSITION_KEY}
-      copyPart={(box, selected) => (isDrawn(box, selected) ? undefined : selectedSource(source, selected))}
+      copyPart={(box, selected) => (isDrawn(box, selected) ? undefined : selectedSource(source, box, selected))}
       className="h-full select-text px-8 py-7"
       contentClassName="wrap-break-word mx-auto max-w-190 text-[15px]/8"
       renderItem={({ index }) => <MarkdownBlock node={blocks[index]} />}

@@ -33,13 +33,17 @@ export function withRows(visible: VisibleRows, others: readonly number[]): numbe
 export function isDrawn(box: HTMLElement, selected: Range): boolean {
   const isSelected = (element: Element) => selected.intersectsNode(element);
   const lists = [box, ...box.querySelectorAll<HTMLElement>("[data-preview-scroll]")].filter(isSelected);
+  const isWithin = (end: Node, list: Element) => end !== list && list.contains(end);
   return lists.every((list) => {
-    const rows = [...list.querySelectorAll("[data-index]")].filter(
-      (row) => rowOf(row, list) === row && isSelected(row),
+    const own = [...list.querySelectorAll("[data-index]")].filter((row) => rowOf(row, list) === row && isSelected(row));
+    const [first = 0, last = first] = [own[0], own.at(-1)].map((row) => Number(row?.getAttribute("data-index")));
+    const count = Number(list.dataset.previewScroll);
+    return (
+      last < count &&
+      own.length === last - first + 1 &&
+      (first === 0 || isWithin(selected.startContainer, list)) &&
+      (last === count - 1 || isWithin(selected.endContainer, list))
     );
-    const first = rowIndexOf(rowOf(selected.startContainer, list)) ?? 0;
-    const last = rowIndexOf(rowOf(selected.endContainer, list)) ?? Number(list.dataset.previewScroll) - 1;
-    return rows.length === last - first + 1;
   });
 }
 

@@ -4,7 +4,7 @@ import { type CSSProperties, type UIEvent, useLayoutEffect, useMemo, useRef, use
 import { cn } from "../../../../ui-kit/cn.ts";
 import { usePreviewPositionCache } from "../../PreviewPositionCache.ts";
 import { useSelectedRows, withRows } from "../../virtual/listSelection.ts";
-import { DRAWN_WHOLE } from "../../virtual/usePreviewRows.ts";
+import { DRAWN_WHOLE, useDrawnAround } from "../../virtual/usePreviewRows.ts";
 import { AS_HIGH_AS_ALL } from "../../virtual/VirtualPreviewList.tsx";
 import { MarkdownContent } from "../MarkdownContent.tsx";
 import { type MarkdownElement, sourceOf } from "../markdownTree.ts";
@@ -14,7 +14,7 @@ import { type CellWindow, layoutTable, type PlacedCell, visibleTableCells } from
 
 const ROW_HEIGHT = 48;
 const COLUMN_WIDTH = 180;
-/** Of a short table that is drawn whole. */
+/** Of a short table. */
 const MOST_COLUMNS = 20;
 
 export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
@@ -29,11 +29,12 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
   const selectedRows = useSelectedRows(box);
   const getScrollElement = () => box.current;
   const isShort = layout.rows.length <= DRAWN_WHOLE && layout.columns <= MOST_COLUMNS;
+  const [rowsAround, columnsAround] = [useDrawnAround(3, isShort), useDrawnAround(1, isShort)];
   const rows = useVirtualizer({
     getScrollElement,
     count: layout.rows.length,
     estimateSize: () => ROW_HEIGHT,
-    overscan: isShort ? DRAWN_WHOLE : 3,
+    overscan: rowsAround,
     rangeExtractor: (visible) => withRows(visible, selectedRows),
     initialOffset: start.top,
   }).getVirtualItems();
@@ -42,7 +43,7 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
     horizontal: true,
     count: layout.columns,
     estimateSize: () => COLUMN_WIDTH,
-    overscan: isShort ? MOST_COLUMNS : 1,
+    overscan: columnsAround,
     initialOffset: start.left,
   }).getVirtualItems();
   useLayoutEffect(() => {
