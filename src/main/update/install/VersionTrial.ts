@@ -29,8 +29,9 @@ interface Outcome {
 /**
  * Runs the version that an update has brought. This is the code of the version before: until the new one has proved
  * itself, a start that ends without being asked to, or that isn't usable in time, has failed, and this one takes its
- * place. So it does at the next start when somebody has twice quit before there was anything to use. The new version tells how far it is, in the words of `StartState`, on the shell's line to its launcher. What
- * they mean can never change, since each end of that line is of another version.
+ * place. So it does at the next start when somebody has twice quit before there was anything to use. The new version
+ * tells how far it is, in the words of `StartState`, on the shell's line to its launcher. What they mean can never change,
+ * since each end of that line is of another version.
  */
 export class VersionTrial {
   private child: ChildProcess | undefined;

@@ -19,7 +19,7 @@ const t = bindTranslate("settings");
 const inLanguage = () => textLookup(backupTexts, currentLanguage());
 const MAX_NAMED_LINKS = 3;
 
-/** From the choice of a file to the word of how it ended. That may come minutes later, so what is wrong stays until it was read. */
+/** From the choice of a file to how it ended. That may come minutes later, so a failure stays until it was read. */
 export async function runExport(includeDownloads: boolean): Promise<void> {
   if (useRunningExport.getState().running) return;
   useRunningExport.setState({ running: { includeDownloads } });
