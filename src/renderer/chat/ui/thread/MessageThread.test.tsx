@@ -224,6 +224,14 @@ test("a wish that was cut off before the assistant's first word says so", () => 
   expect(shownText()).toContain("Cancelled 4s");
 });
 
+test("so does one whose turn failed, once the next message has taken its error card away", () => {
+  const finalizationsByTurnId = new Map([["t1", { finalAssistantMessageId: null, status: "failed" } as const]]);
+  const change = showThread({ ...failure, finalizationsByTurnId, messages: [asked("t1")] });
+  expect(shownText()).not.toContain("Execution failed");
+  change({ runError: null, failedTurnId: null, messages: [asked("t1"), asked("t2")] });
+  expect(shownText()).toContain("Execution failed");
+});
+
 test.each([
   ["interrupted", { toolExecutionStatus: "unknown" }, "Cancelled中途停止，可能已生效"],
   // Between two steps.

@@ -107,7 +107,7 @@ function ModelTrigger(props: Omit<ModelPickerProps, "onChange">) {
   const isButton = triggerVariant === "button";
   const isBoxed = isButton && compact;
   // Within a narrow composer the icon stands for the label.
-  const whenRoomy = isButton && "@max-[300px]/composer:hidden";
+  const whenRoomy = isButton && "@max-[392px]/composer:hidden";
   return (
     <Select.Trigger
       aria-label={texts("selectModel")}
@@ -123,7 +123,7 @@ function ModelTrigger(props: Omit<ModelPickerProps, "onChange">) {
       <CubeIcon
         aria-hidden
         size={16}
-        className={cn(label && !isBoxed && ["hidden", isButton && "@max-[300px]/composer:block"])}
+        className={cn(label && !isBoxed && ["hidden", isButton && "@max-[392px]/composer:block"])}
       />
       {label && (
         <>
