@@ -1,0 +1,43 @@
+import { type KeyboardEvent, type MouseEvent, useCallback, useRef } from "react";
+import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
+import { isComposingKey } from "./isComposingKey.ts";
+
+const CONTROLS = "button, a, summary, [role=button], [role=combobox]";
+
+export const isOnControl = ({ target }: MouseEvent): boolean => (target as Element).closest(CONTROLS) !== null;
+
+/** For `onMouseDown`: whoever presses a control while writing keeps the cursor in the text. */
+export function keepCursor(press: MouseEvent): void {
+  if (isFieldInUse() && isOnControl(press)) press.preventDefault();
+}
+
+/** For a popup. It hands the keys back to the text that had them when it opened, or else to its button. */
+export function useWayBack() {
+  const popup = useRef<HTMLElement>(null);
+  const text = useRef<HTMLElement>(null);
+  const noteOpening = useCallback(() => {
+    text.current = isFieldInUse() ? (document.activeElement as HTMLElement) : null;
+  }, []);
+  const ref = useCallback(
+    (element: HTMLElement | null) => {
+      popup.current = element;
+      if (element) noteOpening();
+    },
+    [noteOpening],
+  );
+  return {
+    popup,
+    noteOpening,
+    ref,
+    // Whoever has gone on elsewhere stays there.
+    finalFocus: () => isFocusFree() && (text.current ?? true),
+    /** For a menu: a letter or a space typed there is meant for that text. It closes the menu, and chooses nothing. */
+    onKeyDownCapture(event: KeyboardEvent) {
+      const writes = event.key.length === 1 || isComposingKey(event);
+      if (!text.current || isFieldInUse() || !writes || event.ctrlKey || event.metaKey || event.altKey) return;
+      event.stopPropagation();
+      event.currentTarget.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+      text.current.focus();
+    },
+  };
+}
