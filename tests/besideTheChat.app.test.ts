@@ -118,7 +118,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await page.click(sessionRow("compact lamps"));
   await page.waitFor(MESSAGE_FIELD);
 
-  const inTheChat: Record<string, () => Promise<unknown>> = {
+  const besideTheMessage: Record<string, () => Promise<unknown>> = {
     "a look at a menu": openMenu,
     "a look at the models": () => page.click(`${ASSISTANT} [aria-label="Select model"]`),
     "a look at the attachments": () => page.click(`${ASSISTANT} [aria-label="Add attachment"]`),
@@ -133,10 +133,9 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await openMenu();
       await page.click("[role=menuitem]:first-child");
     },
-    // The second press of a double one.
     "a choice by keys": async () => {
       await openMenu();
-      for (const key of ["ArrowDown", "ArrowUp", "Enter", "Enter"]) await page.press(key);
+      for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.press(key);
     },
     "the open session": () => page.click(sessionRow("compact lamps")),
     "a new name that the agent's end interrupts": async () => {
@@ -149,8 +148,6 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page)).toMatchObject({ text: "Half" });
       await page.click(sessionRow("compact lamps"));
     },
-  };
-  const elsewhere: Record<string, () => Promise<unknown>> = {
     "a session that is archived": () => chooseInMenu(page, "compact hoses", "Archive"),
     "a session that is deleted": async () => {
       await chooseInMenu(page, "compact pumps", "Delete");
@@ -166,20 +163,14 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await clickOn(page, "Delete scheduled task");
       await clickOn(page, "Delete");
       await expect.poll(() => page.evaluate((menu: string) => document.querySelector(menu), TASK_MENU)).toBeNull();
-      await page.press("Enter");
     },
   };
-  for (const [steps, ending] of [
-    [inTheChat, " now"],
-    [elsewhere, ""],
-  ] as const) {
-    for (const [what, step] of Object.entries(steps)) {
-      await clearComposer(page);
-      await page.type("Half");
-      await step();
-      await typeOn(page, " now");
-      await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
-    }
+  for (const [what, step] of Object.entries(besideTheMessage)) {
+    await clearComposer(page);
+    await page.type("Half");
+    await step();
+    await typeOn(page, " now");
+    await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: "Half now" });
   }
   // Whoever doesn't look up when a question comes goes on in the message, in view, and answers nothing by Enter.
   await page.click(sessionRow("compact lamps"));

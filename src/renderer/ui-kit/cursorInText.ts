@@ -3,6 +3,7 @@ import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
 
 const CONTROLS = "button, a, summary, [role=button], [role=combobox]";
+const FIELDS = "input, textarea, button:not([role=menuitem], [role=menuitem] *)";
 
 export const isOnControl = ({ target }: MouseEvent): boolean => (target as Element).closest(CONTROLS) !== null;
 
@@ -31,12 +32,13 @@ export function useWayBack() {
     ref,
     // Whoever has gone on elsewhere stays there.
     finalFocus: () => isFocusFree() && (text.current ?? true),
-    /** For a menu: a letter or a space typed there is meant for that text. It closes the menu, and chooses nothing. */
+    /** Where there is only something to choose, a letter or a space is meant for that text. It closes the popup. */
     onKeyDownCapture(event: KeyboardEvent) {
-      const writes = event.key.length === 1 || isComposingKey(event);
-      if (!text.current || isFieldInUse() || !writes || event.ctrlKey || event.metaKey || event.altKey) return;
+      const { key, ctrlKey, metaKey, altKey, currentTarget } = event;
+      const writes = (key.length === 1 || isComposingKey(event)) && !ctrlKey && !metaKey && !altKey;
+      if (!text.current || !writes || currentTarget.querySelector(FIELDS)) return;
       event.stopPropagation();
-      event.currentTarget.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+      currentTarget.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
       text.current.focus();
     },
   };

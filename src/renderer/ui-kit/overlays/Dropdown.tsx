@@ -159,10 +159,10 @@ function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, cla
         style={{ zIndex }}
       >
         <Menu.Popup
-          {...{ ref, finalFocus }}
+          {...{ ref, finalFocus, onKeyDownCapture }}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
-          {...(role === "dialog" ? { role, "aria-orientation": undefined } : { initialFocus, onKeyDownCapture })}
+          {...(role === "dialog" ? { role, "aria-orientation": undefined } : { initialFocus })}
           {...(hoverHandlers && { ...hoverHandlers, ...HOVER_FOCUS })}
         >
           {children}

@@ -22,7 +22,7 @@ export function PopoverContent({
   className,
   ...props
 }: PopoverContentProps) {
-  const { ref, finalFocus } = useWayBack();
+  const { ref, finalFocus, onKeyDownCapture } = useWayBack();
   return (
     <Primitive.Portal>
       <Primitive.Positioner
@@ -31,7 +31,7 @@ export function PopoverContent({
       >
         <Primitive.Popup
           data-slot="popover-content"
-          {...{ ref, finalFocus }}
+          {...{ ref, finalFocus, onKeyDownCapture }}
           className={cn(POPUP_CARD, "flex w-72 flex-col gap-2 p-3 text-xs", className)}
           {...props}
         />

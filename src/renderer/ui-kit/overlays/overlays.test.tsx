@@ -177,6 +177,30 @@ test.each([
   expect(opener).toHaveFocus();
 });
 
+test.each([
+  ["typed into it", " now", "Half now"],
+  ["chosen by keys", "{ArrowDown}{Enter}", "Half"],
+  ["closed", "{Escape}", "Half"],
+])("a menu that is opened while somebody writes, and %s, hands the keys back to the text", async (_how, keys, text) => {
+  render(
+    <>
+      <textarea />
+      <Dropdown content={<Dropdown.Item>Pin</Dropdown.Item>}>
+        <button type="button">More</button>
+      </Dropdown>
+    </>,
+  );
+  const field = screen.getByRole("textbox");
+  await userEvent.type(field, "Half");
+  await userEvent.click(screen.getByText("More"));
+  const menu = await screen.findByRole("menu");
+  await waitFor(() => expect(menu).toContainElement(document.activeElement as HTMLElement));
+  await userEvent.keyboard(keys);
+  await waitFor(() => expect(menu).not.toBeInTheDocument());
+  expect(field).toHaveFocus();
+  expect(field).toHaveValue(text);
+});
+
 test("placements are read in both spellings", () => {
   expect((["bottomRight", "topStart", "left-end", "top"] as const).map(splitPlacement)).toEqual([
     { side: "bottom", align: "end" },

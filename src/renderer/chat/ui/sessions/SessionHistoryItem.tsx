@@ -33,7 +33,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
   const { sessionId, title, archived, updatedAt } = session;
   const { t } = useTranslation("chat");
   const [isRenaming, setRenaming] = useState(false);
-  const row = useRef<HTMLButtonElement>(null);
+  const row = useRef<HTMLLIElement>(null);
   useToday();
   const activeLook = isActive && "surface-sheet font-medium shadow-xs";
 
@@ -47,6 +47,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
             if (newTitle) actions.rename(sessionId, newTitle);
             if (!byKey) return setRenaming(false);
             flushSync(() => setRenaming(false));
+            // Not its button, which a space would press.
             row.current?.focus();
           }}
         />
@@ -54,9 +55,12 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
     );
   }
   return (
-    <li className={cn("group/row relative rounded-md", activeLook || "text-gray-700 hover:bg-gray-50")}>
+    <li
+      ref={row}
+      tabIndex={-1}
+      className={cn("group/row relative rounded-md outline-none", activeLook || "text-gray-700 hover:bg-gray-50")}
+    >
       <button
-        ref={row}
         type="button"
         title={title}
         aria-current={isActive || undefined}

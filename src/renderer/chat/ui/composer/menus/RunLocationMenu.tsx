@@ -21,13 +21,7 @@ export function RunLocationMenu() {
   return (
     <Popover>
       <PopoverTrigger render={trigger} />
-      <PopoverContent
-        side="top"
-        align="end"
-        sideOffset={8}
-        initialFocus={(openedBy) => openedBy === "keyboard"}
-        className="w-77.5 gap-0 p-1"
-      >
+      <PopoverContent side="top" align="end" sideOffset={8} className="w-77.5 gap-0 p-1">
         <PopoverTitle className="px-2 py-1.5 text-gray-600 text-xs">{t("editor.runLocation.title")}</PopoverTitle>
         <div role="listbox" aria-label={t("editor.runLocation.title")}>
           {LOCATIONS.map(({ name, Icon }) => (
