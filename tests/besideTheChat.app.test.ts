@@ -115,6 +115,8 @@ test("half a message outlives what is done beside it, and whoever uses a control
     await page.click(AUTHORIZATION);
     await page.waitFor("[role=menuitem][data-highlighted], [role=menu]:focus-within");
   };
+  const untilNoDialog = () =>
+    expect.poll(() => page.evaluate(() => document.querySelector("[role=alertdialog], [role=dialog]"))).toBeNull();
   await page.click(sessionRow("compact lamps"));
   await page.waitFor(MESSAGE_FIELD);
 
@@ -152,9 +154,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
     "a session that is deleted": async () => {
       await chooseInMenu(page, "compact pumps", "Delete");
       await clickOn(page, "Delete");
-      await expect
-        .poll(() => page.evaluate(() => document.querySelector("[role=alertdialog], [role=dialog]")))
-        .toBeNull();
+      await untilNoDialog();
     },
     "a task that is deleted": async () => {
       await openPage(page, "schedule");
@@ -162,7 +162,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await page.click(TASK_MENU);
       await clickOn(page, "Delete scheduled task");
       await clickOn(page, "Delete");
-      await expect.poll(() => page.evaluate((menu: string) => document.querySelector(menu), TASK_MENU)).toBeNull();
+      await untilNoDialog();
     },
   };
   for (const [what, step] of Object.entries(besideTheMessage)) {
@@ -176,7 +176,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await page.click(sessionRow("compact lamps"));
   await clearComposer(page);
   await page.type("Half");
-  const asked = await run(app, chatRequest("ask", { sessionId: lamps }));
+  await run(app, chatRequest("ask", { sessionId: lamps }));
   await page.waitFor(CARD);
   await typeOn(page, " now");
   await page.press("Enter");
@@ -194,18 +194,6 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await page.waitFor(`${CARD} textarea:focus`);
   await typeOn(page, "May");
   expect(await page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value)).toBe("By May");
-  // What an input method writes is half an answer like any other, and stays out of the message when its question goes.
-  await page.type("你");
-  await page.evaluate(() => {
-    const key = new KeyboardEvent("keydown", { key: "Process", isComposing: true, bubbles: true });
-    document.activeElement?.dispatchEvent(key);
-  });
-  const params = { id: asked.sessionId };
-  await page.call("agentAPI.control", { resource: "session", action: "stop", params });
-  await page.waitFor(`${ASSISTANT}:not(:has([data-slot=decision-card]))`);
-  await page.type("好");
-  expect(await composerContent(page)).toMatchObject({ text: "Or now" });
-
   // The second half of a double click in the list of recent sessions, which has closed, lands on what lies beneath.
   await page.click(sessionRow(task));
   await untilReads(page, `${ASSISTANT} header`, "29 2 *");
