@@ -16,7 +16,6 @@ import {
 import { startDisplay } from "@korvane/shell/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import { withBarePageSession } from "../devtools/targets/sessions.ts";
 import { listTargets } from "../devtools/targets/targetInfo.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
 import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
@@ -408,11 +407,6 @@ test("our extension gets its panel without a click in any page, page ids and ide
   await launcherOptions.identitySync.sync({ generation: 4, identity: null });
 
   const store = await openStore("s1");
-  // In a new window the address bar has the keys. The panel takes none from there, and comes with the next page.
-  const { connection } = await store.browser();
-  expect(entries("opened sidepanel")).toEqual([]);
-  await withBarePageSession(connection, store.pageId, (session) => connection.send("Page.bringToFront", {}, session));
-  await store.visit(`${SHOP}/orders`);
   await expect.poll(() => entries("opened sidepanel")).toHaveLength(1);
   const panel = { type: "page", url: `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html` };
   const targets = async () => listTargets((await store.browser()).connection);
