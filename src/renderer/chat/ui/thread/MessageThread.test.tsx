@@ -2,10 +2,9 @@ import type { ActionOutcomeSummary, PlanReview } from "@korvane/protocol";
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { LinkedFileOpener } from "../../../markdown/linkedFileContexts.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { followFocus } from "../../../ui-kit/focus.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { UiMessagePart } from "../../runtime/messages/UiMessage.ts";
 import { settleExecutionTimer, startExecutionTimer } from "../../runtime/state/executionTimer.ts";
@@ -247,7 +246,6 @@ test.each([
 });
 
 test("six output files show, pictures first; the rest are found in the browser, which gives the focus back", async () => {
-  onTestFinished(followFocus());
   const names = ["report.pdf", "Q3-Report.xlsx", "a.png", "scan.tiff", "clip.mp4", "song.mp3", "all.zip"];
   const onOpenFile = vi.fn();
   showThread({
