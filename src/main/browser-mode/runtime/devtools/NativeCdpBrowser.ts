@@ -14,14 +14,7 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
-import {
-  type Act,
-  fileNeeded,
-  type MouseButton,
-  sendClicksAtAim,
-  type TypedText,
-  typeInto,
-} from "./pages/inputEvents.ts";
+import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
 import {
   installRequestInterceptor,
@@ -32,9 +25,9 @@ import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
 import { PageRequests } from "./pages/PageRequests.ts";
 import {
-  AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
   onceThereIsContent,
+  PointAnswer,
   pageActionScript,
   SeenThingAnswer,
   SnapshotAnswer,
@@ -333,9 +326,8 @@ export class NativeCdpBrowser {
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */
   async elementPoint(pageId: string, elementIndex: number): Promise<Point> {
-    const aim = readRecord(AimAnswer, await this.evaluate(pageId, pageActionScript("aimAtElement", elementIndex)));
+    const aim = readRecord(PointAnswer, await this.evaluate(pageId, pageActionScript("aimAtElement", elementIndex)));
     if (!aim) throw notFound(elementIndex);
-    if ("takesFile" in aim) throw fileNeeded();
     return aim;
   }
 
@@ -355,7 +347,7 @@ export class NativeCdpBrowser {
     const seen = SeenThingAnswer.parse(
       await this.evaluateQuietly(pageId, pageActionScript("describeTarget", ...target)),
     );
-    if ("takesFile" in seen) throw fileNeeded();
+    if ("takesFile" in seen) throw new CdpError("FILE_NEEDED", "this takes a file, which only the user can choose");
     return seen;
   }
 

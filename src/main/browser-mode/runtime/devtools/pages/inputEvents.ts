@@ -145,7 +145,6 @@ export function typeInto(
     const field = PreparedFieldAnswer.parse(
       await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
     );
-    if ("takesFile" in field) throw fileNeeded();
     requireWay(act);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
@@ -179,8 +178,4 @@ async function pressEnter(connection: CdpConnection, sessionId: string): Promise
   // Without its text the key makes no "keypress", and it is that which submits a form.
   await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
   await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
-}
-
-export function fileNeeded(): CdpError {
-  return new CdpError("FILE_NEEDED", "this takes a file, which only the user can choose");
 }

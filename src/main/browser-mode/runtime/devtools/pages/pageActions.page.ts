@@ -39,18 +39,18 @@ export default {
   },
 
   describeTarget(target) {
-    if (LastLook.latest) LastLook.latest.beside = target.beside ?? "";
-    const found =
-      "x" in target ? findAtPoint(target) : lookOf(target.elementIndex).find(target.elementIndex, target.isPress);
-    if (found && takesFile(found)) return { takesFile: true };
-    const told = LastLook.latest?.tellFound() ?? { name: "", beside: "" };
+    const { latest } = LastLook;
+    const element =
+      "x" in target ? document.elementFromPoint(target.x, target.y) : latest?.elements[target.elementIndex]?.element;
+    if (element?.matches("input[type=file]")) return { takesFile: true };
+    if (latest) latest.beside = target.beside ?? "";
+    if ("x" in target) findAtPoint(target);
+    else lookOf(target.elementIndex).find(target.elementIndex, target.isPress);
+    const told = latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target && liesInFrame(target) ? { ...told, isFrame: true } : told;
   },
 
-  aimAtElement(index) {
-    const element = lookOf(index).find(index, true);
-    return takesFile(element) ? { takesFile: true } : aimAt(element, index);
-  },
+  aimAtElement: (index) => aimAt(lookOf(index).find(index, true), index),
 
   aimAtPoint(point) {
     findAtPoint(point);
@@ -94,7 +94,6 @@ export default {
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
-    if (takesFile(element)) return { takesFile: true };
     // Enter goes to the field that has the focus.
     const isBeside = !isPress && isFilledBeside(element);
     look.giveBack = isPress ? undefined : borrowFocus(element);
@@ -144,8 +143,6 @@ export default {
     return document.body ? textOf(document.body).slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
-
-const takesFile = (element: Element) => element.matches("input[type=file]");
 
 function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);

@@ -95,7 +95,7 @@ export interface PageActions {
     target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { beside?: string },
   ): SeenThing | FileField;
   /** A point at which a click reaches it. */
-  aimAtElement(index: number): Point | FileField;
+  aimAtElement(index: number): Point;
   aimAtPoint(point: SeenPoint): void;
   /** From then on, a press that would reach something else than was aimed at is kept from the page. */
   guardPress(): void;
@@ -106,7 +106,7 @@ export interface PageActions {
   /** Gives why the input was kept from the page, if it was. */
   endInput(): { refusal?: string };
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
-  prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
+  prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
   readPreparedField(expected: string): Promise<FieldContent>;
   /** Gives how many pixels of the screen one of the page's takes. */
   markCapturing(isCapturing: boolean, isWholePage: boolean): number;

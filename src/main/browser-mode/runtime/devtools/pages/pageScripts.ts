@@ -19,19 +19,15 @@ export function onceThereIsContent(expression: string): string {
 // The scripts run among the page's own, which can change what they answer.
 const FileFieldAnswer = openRecord({ takesFile: z.literal(true) });
 export const PointAnswer = openRecord({ x: z.number(), y: z.number() });
-export const AimAnswer = z.union([FileFieldAnswer, PointAnswer]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
 export const EndedInputAnswer = openRecord({ refusal: z.string().optional() });
 
-export const PreparedFieldAnswer = z.union([
-  FileFieldAnswer,
-  openRecord({
-    expected: z.string(),
-    isFilled: z.boolean(),
-    isUnchanged: z.boolean().optional(),
-  }),
-]);
+export const PreparedFieldAnswer = openRecord({
+  expected: z.string(),
+  isFilled: z.boolean(),
+  isUnchanged: z.boolean().optional(),
+});
 
 export const SeenThingAnswer = z.union([
   FileFieldAnswer,

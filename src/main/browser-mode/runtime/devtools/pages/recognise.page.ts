@@ -1,7 +1,7 @@
 import { controlOf, controlsOnPage } from "./controlsOnPage.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
-import { type PageReading, readPage } from "./readPage.page.ts";
+import { type PageReading, readPage, wordsOf } from "./readPage.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { type Row, rowsOf } from "./rowsOf.page.ts";
 import { tellingTexts, wordsAbove, wordsBeside, wordsInRow } from "./rowTexts.page.ts";
@@ -25,7 +25,7 @@ export interface Meant {
 }
 
 const MOST_TOLD = 300;
-const NAME_IT = "if it is what you mean, call it again with a text in `beside` that only its row has; otherwise ";
+const NAMED = "call it again with a text in `beside` that only its row has";
 
 export function seenAmong(elements: Element[], all = controlsOnPage()): Seen[] {
   const rows = rowsOf(elements, [...new Set([...all, ...elements])]);
@@ -49,22 +49,26 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   // Some pages draw all of a list anew from time to time.
   const hasOthers = !isThere || (isNaming && seen.row.part);
   const rows = [...(isThere ? [seen] : []), ...(hasOthers ? namesakesOf(seen) : [])];
-  const isNamed = (it: Seen) => says(`${wordsAbove(it, reading)} ${wordsInRow(it, reading)}`, names);
-  const named = rows.filter(isNamed);
   const said = before && tellingTexts(seen, before, !isNaming);
   const isSame = (it: Seen) => {
     // It may tell more under the pointer.
     const now = new Set(tellingTexts(it, reading, !isNaming));
     return !said || said.every((text) => now.has(text));
   };
+  const isNamed = (it: Seen) =>
+    says(`${wordsAbove(it, reading)} ${wordsInRow(it, reading)}`, names) ||
+    // A form may have a row for each field. What it is for stands elsewhere.
+    (it.row.part && !it.row.hasNamesakes && isSame(it) && says(wordsOf(reading.texts), names));
+  const named = rows.filter(isNamed);
   // What stands above several rows, such as the number of their order, tells none of them apart.
   const isNamedAbove = (it: Seen) => !isNaming || !says(wordsInRow(it, reading), names);
   const meant = isNaming && named.length === 1 ? named : named.filter((it) => isNamedAbove(it) && isSame(it));
 
   const [found, twin] = isThere ? meant.filter((it) => it === seen) : meant;
-  const refuse = (reason: string, advice = NAME_IT) =>
-    refusal(`${name} ${reason}, and nothing was done; ${advice}take a new ${view}`);
-  if (!isThere && (!found || twin)) throw refuse("is gone", "");
+  if (!isThere && (!found || twin))
+    throw refusal(`${name} is gone, and nothing was done; ${NAMED}, or take a new ${view}`);
+  const refuse = (reason: string) =>
+    refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   const label = labelOf(controlOf((found ?? seen).element));
   if (label !== seen.label && !(isNaming && says(label, names))) {
     throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);

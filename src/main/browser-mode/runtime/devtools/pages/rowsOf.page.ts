@@ -42,7 +42,9 @@ function rowsAmong(namesakes: Element[], wanted: ReadonlySet<Element>): [Element
     .map((control) => {
       const path = [control, ...ancestorsOf(control)];
       const alone = path.filter((it) => counts.get(it) === 1);
-      const part = alone.findLast((it) => it.matches(ITEMS)) ?? alone.findLast((it) => isCard(it, counts));
+      const items = alone.filter((it) => it.matches(ITEMS));
+      // A menu's item may hold a menu.
+      const part = items.at(hasNamesakes ? -1 : 0) ?? alone.slice(1).findLast((it) => isCard(it, counts));
       if (!part) return [control, { titles: headingsAbove(control), hasNamesakes }];
       const around = path.slice(path.indexOf(part) + 1);
       const top = around.findIndex((it) => counts.get(it) === namesakes.length);
@@ -86,10 +88,15 @@ function headingsAbove(control: Element): Element[] {
   for (const heading of [...document.querySelectorAll(HEADINGS)].reverse()) {
     const isAbove = heading.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING;
     const isOuter = found.every((inner) => levelOf(heading) < levelOf(inner));
-    // That of a card tells only of what is in it.
-    if (isAbove && isOuter && heading.parentElement?.parentElement?.contains(control)) found.push(heading);
+    if (isAbove && isOuter && partOf(heading)?.contains(control)) found.push(heading);
   }
   return found;
+}
+
+/** A heading tells of what it shares a box with: that of a card, or of a list to the side, of nothing else. */
+function partOf(heading: Element): Element | null {
+  const box = heading.parentElement;
+  return box?.textContent.trim() === heading.textContent.trim() ? partOf(box) : box;
 }
 
 const levelOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || 2;
