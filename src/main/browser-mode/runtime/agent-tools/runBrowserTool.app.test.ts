@@ -720,7 +720,8 @@ test("a button that is alone on its page is pressed whatever goes on there, but 
   await expect(refund()).rejects.toThrow('now stands beside "Order 18');
   await expect(refund("Order 17")).rejects.toThrow('and not "Order 17"');
   await refund("Order 18");
-  // It stands above what it saves.
+  // It stands above what it saves, and some pages draw all of themselves anew.
+  await evaluate("document.body.innerHTML += ''");
   await ask("browser_click", { elementIndex: 0, beside: "Order 18" });
   expect(await evaluate("did")).toEqual(["Order 17", "Order 18", "saved"]);
 });

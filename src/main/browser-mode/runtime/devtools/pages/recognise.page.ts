@@ -46,9 +46,10 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   const isThere = seen.element.isConnected;
   // Whoever uses what is hidden by now says so.
   if (isThere && !reading.spans.has(seen.element)) return seen;
+  const isCompared = isNaming && seen.row.part;
+  const others = isCompared || !isThere ? namesakesOf(seen) : [];
   // Some pages draw all of a list anew from time to time.
-  const hasOthers = !isThere || (isNaming && seen.row.part);
-  const rows = [...(isThere ? [seen] : []), ...(hasOthers ? namesakesOf(seen) : [])];
+  const rows = isThere ? [seen, ...others] : others;
   const said = before && tellingTexts(seen, before, !isNaming);
   const isSame = (it: Seen) => {
     // It may tell more under the pointer.
@@ -84,5 +85,5 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
 function namesakesOf({ element, label }: Seen): Seen[] {
   const isShown = (it: Element) => it.checkVisibility({ visibilityProperty: true });
   const all = controlsOnPage().filter((it) => labelOf(it) === label && isShown(it));
-  return seenAmong(all, all).filter((it) => it.element !== controlOf(element) && it.row.part);
+  return seenAmong(all, all).filter((it) => it.element !== controlOf(element));
 }

@@ -71,12 +71,8 @@ function titleAmong(children: Element[], path: Element[], counts: ReadonlyMap<El
   const first = children.findIndex((it) => counts.has(it));
   const last = children.findLastIndex((it) => counts.has(it));
   if (!children.slice(first, last).some(isTitle)) return undefined;
-  return children
-    .slice(
-      0,
-      children.findIndex((it) => path.includes(it)),
-    )
-    .findLast(isTitle);
+  const own = children.findIndex((it) => path.includes(it));
+  return children.slice(0, own).findLast(isTitle);
 }
 
 const hasOneCell = (row: Element) =>
