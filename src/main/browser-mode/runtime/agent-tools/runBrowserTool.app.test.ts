@@ -714,6 +714,8 @@ test("a button that is alone on its page is pressed whatever goes on there, but 
     <h1 id="order">Order 17</h1><p id="age">36 min ago</p><button onclick="did.push(order.textContent)">Refund</button><script>did = []</script>`);
   await ask("browser_snapshot");
   await evaluate(`age.textContent = "37 min ago"`);
+  const asked = { name: "Refund", beside: "Order 17" };
+  expect(await ask("browser_snapshot", { elementIndex: 1, isPress: true })).toEqual(asked);
   await ask("browser_click", { elementIndex: 1 });
   await evaluate(`order.textContent = "Order 18"`);
   const refund = (beside?: string) => ask("browser_click", { elementIndex: 1, beside });
@@ -879,7 +881,7 @@ test("a few things in a list are ticked after one look, though the page counts t
 
 test("five orders are shipped after one look, whatever goes on in their list, but none that has come into a row", async () => {
   const { ask, evaluate } =
-    await onForm(`<h2 id="banner"></h2><h1>Orders</h1><p id="count"></p><table id="list"></table><script>
+    await onForm(`<h2 id="banner"></h2><h1>Orders</h1><p id="count"></p><button>Ship</button><table id="list"></table><script>
     did = []; newest = 107; time = 0;
     const row = "<tr><td></td><td></td><td></td><td><button>Ship</button></td></tr>";
     list.innerHTML = row.repeat(7);
@@ -898,7 +900,7 @@ test("five orders are shipped after one look, whatever goes on in their list, bu
   await ask("browser_snapshot");
   const ship = async (elementIndex: number, beside?: string) => {
     await evaluate("goOn()");
-    return ask("browser_click", { elementIndex, beside });
+    return ask("browser_click", { elementIndex: elementIndex + 1, beside });
   };
   // What the refusal tells is enough to name it.
   await expect(ship(0)).rejects.toThrow(/now stands beside "#107 Mia 2 min ago, 2 viewing".*`beside`/);

@@ -46,8 +46,7 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   const isThere = seen.element.isConnected;
   // Whoever uses what is hidden by now says so.
   if (isThere && !reading.spans.has(seen.element)) return seen;
-  const isCompared = isNaming && seen.row.part;
-  const others = isCompared || !isThere ? namesakesOf(seen) : [];
+  const others = !isThere || (isNaming && seen.row.part) ? namesakesOf(seen) : [];
   // Some pages draw all of a list anew from time to time.
   const rows = isThere ? [seen, ...others] : others;
   const said = before && tellingTexts(seen, before, !isNaming);
@@ -82,8 +81,9 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   throw refuse(isNamed(seen) ? `${told}, and another one beside ${text}, too` : `${told} and not ${text}`);
 }
 
-function namesakesOf({ element, label }: Seen): Seen[] {
+/** A button above a list, for all that is ticked there, is none of those in its rows. */
+function namesakesOf({ element, label, row }: Seen): Seen[] {
   const isShown = (it: Element) => it.checkVisibility({ visibilityProperty: true });
   const all = controlsOnPage().filter((it) => labelOf(it) === label && isShown(it));
-  return seenAmong(all, all).filter((it) => it.element !== controlOf(element));
+  return seenAmong(all, all).filter((it) => it.element !== controlOf(element) && !it.row.part === !row.part);
 }
