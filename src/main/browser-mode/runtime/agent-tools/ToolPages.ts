@@ -14,8 +14,7 @@ export interface ToolPagesParts {
   browser: NativeCdpBrowser;
   livePages: LivePages;
   target: RuntimeTarget;
-  /** Resolves when nothing that a new tab opens goes past the store's policy. */
-  policeNewPage(pageId: string): Promise<void>;
+  onOpened(pageId: string): void;
 }
 
 /**
@@ -157,13 +156,13 @@ export class ToolPages {
 
   /** A tab that came to the front while the person is in another would catch what they type there. */
   private async open(isBehind: boolean): Promise<string> {
-    const { browser, livePages, policeNewPage } = this.parts;
+    const { browser, livePages, onOpened } = this.parts;
     const pageId = await browser.createPage("about:blank", { background: isBehind });
     if (isBehind) livePages.unused.set(pageId, this.storeKey);
     else livePages.choosePage(this.storeKey, pageId);
     // A page may greet by a message.
     await browser.dialogs.watch(pageId);
-    await policeNewPage(pageId);
+    onOpened(pageId);
     return pageId;
   }
 

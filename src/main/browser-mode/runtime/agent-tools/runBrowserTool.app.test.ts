@@ -1697,7 +1697,7 @@ test("one of the suggestions that a page draws itself can be chosen", async () =
 
 test("a caller works in its own tab behind the others, and hears when it has gone", async () => {
   await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
-  const { ask, evaluate, manager, launcher } = await onForm();
+  const { ask, evaluate, manager } = await onForm();
   await ask("browser_snapshot");
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const own = { ...DIRECT, pageId };
@@ -1730,7 +1730,6 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   expect(await chromium.browser.evaluate(receipt, "document.visibilityState")).toBe("visible");
 
   const opened = Object(await ask("browser_new_tab", { url: "https://shop.test/new" }, own));
-  expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);
   // Until it does more there than read, or the person comes.
   const newTabs = async () => Object(await ask("browser_tabs")).slice(-2);
   const url = "https://shop.test/newer";

@@ -74,12 +74,11 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   launcher.markDownloadFromAgentAction({ ...target, pageId }, tool, params.record);
   const work = Object.hasOwn(TOOLS, tool) ? TOOLS[tool] : undefined;
   if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
-  const policeNewPage = (pageId: string) => {
+  const onOpened = (pageId: string) => {
     // What opens there may turn out to be a download.
     launcher.markDownloadFromAgentAction({ ...target, pageId }, BROWSER_TOOLS.NAVIGATE, {});
-    return launcher.policeNewPage(target, pageId);
   };
-  const pages = new ToolPages({ browser, livePages: manager.pages, target, policeNewPage });
+  const pages = new ToolPages({ browser, livePages: manager.pages, target, onOpened });
   const rule = new WebPageRule(manager.getBrowserServerPort());
   try {
     return await work({ ...call, manager, launcher, browser, pages, rule, params });

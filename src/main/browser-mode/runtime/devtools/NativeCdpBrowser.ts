@@ -24,11 +24,7 @@ import {
   typeInto,
 } from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
-import {
-  installRequestInterceptor,
-  installTopLevelNavigationInterceptor,
-  type RequestHandler,
-} from "./pages/interceptors.ts";
+import { interceptRequests, type RequestHandlers } from "./pages/interceptors.ts";
 import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
 import { PageRequests } from "./pages/PageRequests.ts";
@@ -48,6 +44,7 @@ import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPlug
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
 import { closePageTarget } from "./targets/closePageTarget.ts";
 import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./targets/NativeRuntimeMonitor.ts";
+import { OpeningPages } from "./targets/OpeningPages.ts";
 import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
 import { getPageTargets, PageTarget } from "./targets/targetInfo.ts";
 
@@ -98,6 +95,7 @@ export class NativeCdpBrowser {
   readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
+  private readonly openingPages: OpeningPages;
   private hasAgentActed = false;
   private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
@@ -120,7 +118,8 @@ export class NativeCdpBrowser {
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
     this.awakePages = new AwakePages(connection);
-    this.requests = new PageRequests(connection);
+    this.openingPages = new OpeningPages(connection);
+    this.requests = new PageRequests(connection, this.openingPages);
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
@@ -139,6 +138,11 @@ export class NativeCdpBrowser {
       this.pageOrder.delete(String(targetId));
       this.unreached.delete(targetId);
     });
+  }
+
+  /** Resolves when the browser answers. One that is starting takes commands before it can. */
+  async untilStarted(timeoutMs: number): Promise<void> {
+    await this.openingPages.follow(timeoutMs);
   }
 
   isDisconnected(): boolean {
@@ -452,12 +456,8 @@ export class NativeCdpBrowser {
     if (cookies.length > 0) await this.setCookies(cookies.map((cookie) => ({ ...cookie, expires: 0 })));
   }
 
-  installRequestInterceptor(pageId: string, handler: RequestHandler) {
-    return installRequestInterceptor(this.connection, pageId, this.options.shellWebOrigin, handler);
-  }
-
-  installTopLevelNavigationInterceptor(pageId: string, handler: RequestHandler) {
-    return installTopLevelNavigationInterceptor(this.connection, pageId, handler);
+  interceptRequests(handlers: RequestHandlers): Promise<void> {
+    return interceptRequests(this.connection, this.options.shellWebOrigin, handlers);
   }
 
   installDownloadObserver(observer: DownloadObserver) {

@@ -351,7 +351,6 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
   await browser.evaluate(working, `Object.assign(document.createElement("a"), ${JSON.stringify(link)}).click()`);
   await store.shows("Blocked: http://refused.test/link");
   const blocked = (await store.pages()).find(({ url }) => url.includes("/block?"));
-  expect(blocked?.url).toMatch(/&loaded$/);
   // As its button does, since a page can't close a tab that was opened for it.
   await browser.evaluate(String(blocked?.pageId), `location.assign("?close")`);
   await expect.poll(async () => JSON.stringify(await store.pages())).not.toContain("/block?");
@@ -359,17 +358,16 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
 
   launcher.suspendNativeRuntimeMonitors();
   await browser.createPage("http://refused.test/asleep");
-  await store.shows("http://refused.test/asleep knows nobody");
+  await store.shows("Blocked: http://refused.test/asleep");
   // As when the cloud is still out of reach: what was open before must not be taken away.
   refusedHosts.add("form.test");
   await launcher.reconnectNativeRuntimeMonitors();
-  await store.shows("Blocked: http://refused.test/asleep");
   const start = "/v1/browser-envs/s1/self-check/start";
   const emptyJson = { method: "POST", headers: { "Content-Type": "application/json" } };
   await expect.poll(() => call(start, emptyJson)).toBe(`POST ${start} {}`);
   await store.visit("http://refused.test/typed", "Blocked: http://refused.test/typed");
   await store.shows("http://form.test/ knows nobody");
-  expect(proxied).not.toContain("http://refused.test/typed");
+  expect(proxied.filter((url) => url.includes("refused.test"))).toEqual([]);
   expect(observeConnection).toHaveBeenCalledTimes(2);
 
   await launcher.closeStore("s1");
