@@ -13,7 +13,7 @@ import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { askIn, SharedBrowser } from "./SharedBrowser.ts";
+import { SharedBrowser } from "./SharedBrowser.ts";
 
 const StoreList = openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) });
 
@@ -63,9 +63,9 @@ export class Browsers {
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
-        if (needsSeenTab && !browser.tabOf(run)) throw new Error(say("browser.lookAnew"));
+        if (needsSeenTab && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, ask);
-        return await work(askIn(await browser.enterTab(run, ask), ask, say));
+        return await work(browser.askFor(run, ask));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
         throw new Error(say("browser.noAnswer"), { cause });

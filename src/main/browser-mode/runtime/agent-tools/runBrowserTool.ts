@@ -102,8 +102,6 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     const { browser, pages, rule } = scope;
     const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
     rule.assertWebPage(url);
-    // Only who is to do something there names the page that was seen.
-    if (scope.params.string("seenUrl") !== undefined) scope.manager.pages.unused.delete(pageId);
     await browser.awakePages.wake(pageId);
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
@@ -157,11 +155,7 @@ const TOOLS: Record<string, ToolWork> = {
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
-    const isNeeded = async () => {
-      // A price in a table is saved with its field, and then nothing shows that the next one is about to follow.
-      const isInUse = browser.isInUse(pageId).catch(() => false);
-      return (await Promise.all([isInUse, browser.mayHoldTypedText(pageId)])).includes(true);
-    };
+    const isNeeded = () => browser.mayHoldTypedText(pageId);
     if (params.flag("sparesTypedText") && (await unlessDialogOpens(dialogs, isNeeded))) {
       return pages.openInNewTab(url, true);
     }
@@ -216,24 +210,19 @@ const TOOLS: Record<string, ToolWork> = {
     },
     { choosePage: ({ params }) => params.requiredString("pageId") },
   ),
-  [BROWSER_TOOLS.TABS]: async ({ pages, manager, browser }) =>
-    (await pages.list()).map((page) => ({
-      ...page,
-      isUnused: manager.pages.unused.has(page.pageId),
-      isUnreached: browser.unreached.has(page.pageId),
-    })),
+  [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
-    pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
-  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params, target }) => {
-    const pageId = params.string("pageId");
-    // A caller in a tab of its own can go to the one that the person has in front.
-    const index = pageId || target.pageId ? params.number("index") : params.requiredNumber("index");
-    return pages.switchTo({ pageId, index });
+    params.flag("isLikeInFront")
+      ? pages.openLikeInFront((url) => rule.isOpenable(url))
+      : pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
+  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
+    const [pageId, isBehind] = [params.string("pageId"), params.flag("isBehind")];
+    // Whoever stays behind can go to the one in front.
+    const index = pageId || isBehind ? params.number("index") : params.requiredNumber("index");
+    return pages.switchTo({ pageId, index }, isBehind);
   },
   [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) =>
-    params.flag("ifUnused")
-      ? pages.closeUnused(params.requiredString("pageId"))
-      : pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
+    pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),

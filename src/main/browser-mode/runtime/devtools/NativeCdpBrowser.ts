@@ -77,9 +77,6 @@ const LOST_PICTURE_MS = 4000;
 const LOOK_TIMEOUT_MS = 60_000;
 const SIDE_PANEL_MS = 3000;
 const CAN_UNDO = `document.queryCommandEnabled("undo")`;
-/** The page itself follows those of its own website, in which the agent's look at it counts as a press, too. */
-const IS_FOREIGN_IN_USE =
-  "(() => { try { return !top.document } catch { return navigator.userActivation.isActive } })()";
 const SIZE_PAUSE_MS = 50;
 /** From when the browser tells of a window or a question until that is on screen. */
 const COMING_UP_MS = 1000;
@@ -279,20 +276,6 @@ export class NativeCdpBrowser {
     const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
     return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
-  }
-
-  /** Whether somebody has pressed a key or the mouse in that page, or in a frame, within the last seconds. */
-  async isInUse(pageId: string): Promise<boolean> {
-    const inPage = pageActionScript("isInUse");
-    const ask = async (sessionId: string) => {
-      // The browser itself answers this, and tells of a crash.
-      await this.connection.send("Inspector.enable", {}, sessionId);
-      return evaluateInSession(this.connection, sessionId, { expression: inPage });
-    };
-    const answer =
-      (await withBarePageSession(this.connection, pageId, ask)) ??
-      (await isTrueInAnyFrame(this.connection, pageId, { inPage, inFrame: IS_FOREIGN_IN_USE }));
-    return answer === true;
   }
 
   /** Empty in a tab that a page has opened, until its own page has come. */

@@ -23,7 +23,7 @@ import { noteSent, rewrittenFields } from "./rewrittenFields.page.ts";
 import { ancestorsOf, hasMoved, movedRows, type Row, rowOf, rowsOf } from "./rowsOf.page.ts";
 import { restsOf } from "./tableRows.page.ts";
 import { SLOW_MS, Watch, type Watched } from "./Watch.page.ts";
-import { followTyping, isStillAgents } from "./whoTyped.page.ts";
+import { followTyping } from "./whoTyped.page.ts";
 
 /** Longer than the second in which a clock goes on. */
 const CLOCK_MS = 1200;
@@ -98,8 +98,6 @@ export class Sight {
   readonly elements: SeenElement[];
   /** The fields that the agent has filled in since. The page may write their texts in its own way. */
   readonly filled: Element[] = [];
-  /** The focus, to the person's field, once the agent's text is in an editor. */
-  giveBack: (() => void) | undefined;
   /** The rows in which the agent has pressed since: what changes there is its own doing. */
   private readonly used = new Set<Element>();
   private readonly url = location.href;
@@ -515,18 +513,6 @@ export class Sight {
       return change && named.some((name) => losesName(name, before, index, plainOf(change.now))) ? change : [];
     });
     return tellNow(gone);
-  }
-
-  /**
-   * A text goes to its field whatever has changed around that: the person may have gone on to another customer there. What
-   * changes without them is mostly a total or "Saved", which would come with every field of a form.
-   */
-  tellNews(): string {
-    if (!this.last || isStillAgents()) return "";
-    const { wanted, found } = this.last;
-    const { inOwn } = this.newsBeside(wanted, found, true);
-    const news = inOwn.filter((change) => isSpoken(change.place) && !this.isKnown(change, found));
-    return listOf(news.flatMap(({ now }) => now || []));
   }
 
   /** What has changed around it, and in its row or section. */

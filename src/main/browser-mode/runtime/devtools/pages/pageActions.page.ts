@@ -9,9 +9,9 @@ import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewr
 import { namesIn, Sight, sends } from "./Sight.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
-import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
+import { hasFocus, prepareField, readField } from "./typing.page.ts";
 import { SLOW_MS, Watch } from "./Watch.page.ts";
-import { followTyping, isInUse, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import { followTyping, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 /** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
 const LOOK_MS = 2 * SLOW_MS;
@@ -30,11 +30,10 @@ export default {
   },
 
   holdsTypedText: personHasTyped,
-  isInUse,
 
   leaveField() {
     const { activeElement } = document;
-    const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && isStillAgents();
+    const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement));
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },
 
@@ -65,18 +64,13 @@ export default {
     await findAtPoint(point);
   },
 
-  endGuard() {
-    endGuard();
-    // What came meanwhile was the agent's.
-    followTyping().usedAt = undefined;
-  },
+  endGuard,
 
   missesNextPress: async () => ({
     hasMissed: await missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
   }),
 
   tellPressed(point) {
-    if (liesInFrame(point)) followTyping().pressedFrameAt = performance.now();
     return { ...(Sight.latest?.followed(point) ?? point), rewritten: tellRewritten(Sight.latest?.step) };
   },
 
@@ -96,17 +90,11 @@ export default {
     const sight = sightOf(index);
     const element = await sight.find(index, isPress);
     if (takesFile(element)) return { takesFile: true };
-    // Enter goes to the field that has the focus.
-    const isBeside = !isPress && isFilledBeside(element);
-    const changedBeside = isPress ? "" : sight.tellNews();
-    sight.giveBack = isPress ? undefined : borrowFocus(element);
-    if (!isBeside) noteAgentTyping(true);
+    noteAgentTyping(true);
     try {
-      const { field, ...prepared } = isBeside
-        ? await fillBeside(element, index, text)
-        : prepareField(element, index, text);
+      const { field, ...prepared } = prepareField(element, index, text);
       sight.filled.push(field);
-      return { ...prepared, ...(changedBeside && { changedBeside }) };
+      return prepared;
     } catch (refused) {
       noteAgentTyping(false);
       throw refused;
@@ -114,7 +102,6 @@ export default {
   },
 
   async readPreparedField(expected) {
-    Sight.latest?.giveBack?.();
     const field = Sight.latest?.filled.at(-1);
     const content = await readField(field, expected);
     // What comes next sends this, and no longer what was sent before.
