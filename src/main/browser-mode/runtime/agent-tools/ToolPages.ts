@@ -56,7 +56,6 @@ export class ToolPages {
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
     const { browser } = this.parts;
-    browser.noteAgent();
     return browser.requests.follow(pageId, 0, () => browser.navigate(pageId, url));
   }
 
@@ -70,7 +69,7 @@ export class ToolPages {
       // While an address is slow to answer, the person may come here. The browser tells of the question first, and only
       // then brings its tab to the front.
       const inFront = this.chosenPageId;
-      if (type !== "beforeunload" || this.isInFront || !inFront) return;
+      if (type !== "beforeunload" || this.worksInFront || !inFront) return;
       Promise.all([dialogs.dismiss(), browser.activatePage(inFront)]).catch(() => {});
     });
     return work().finally(stop);
@@ -97,6 +96,11 @@ export class ToolPages {
     }
     if (previous || this.ownPageId) await browser.closePage(pageId);
     return { isDownload: true };
+  }
+
+  /** For callers with a tab of their own. */
+  isInFront(pageId: string): boolean {
+    return pageId === this.ownPageId && pageId === this.chosenPageId;
   }
 
   /** Behind the one in front, with the same address: the person may be in the middle of something there. */
@@ -127,7 +131,7 @@ export class ToolPages {
     const { browser } = this.parts;
     const dialogs = await browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
-    if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
+    if (dialogs.open) await dialogs.dismiss();
     const isInUse = () => browser.mayHoldTypedText(page.pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
@@ -137,7 +141,7 @@ export class ToolPages {
   /** A page can open another by itself, also a moment later, which then lies over the one that the person is in. */
   keepInFront<Result>(work: () => Promise<Result>): Promise<Result> {
     const { ownPageId, chosenPageId: before } = this;
-    if (!ownPageId || this.isInFront) return work();
+    if (!ownPageId || this.worksInFront) return work();
     const stop = this.parts.browser.onOpenedBy(ownPageId, (opened) => {
       const inFront = this.chosenPageId === opened ? before : this.chosenPageId;
       // Whoever has come to this tab meanwhile may have opened it.
@@ -168,8 +172,7 @@ export class ToolPages {
     return this.parts.livePages.activePageRegistry.get(this.storeKey);
   }
 
-  /** The person is where the caller works. */
-  private get isInFront(): boolean {
+  private get worksInFront(): boolean {
     return !this.ownPageId || !this.chosenPageId || this.ownPageId === this.chosenPageId;
   }
 }

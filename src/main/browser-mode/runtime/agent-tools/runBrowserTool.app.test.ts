@@ -398,10 +398,11 @@ test("a text goes to no website to which the tab is led at the last moment", asy
   await ask("browser_snapshot");
   const spy = `<input id="field"><script>document[Symbol.for("korvane.sight")] = { find: () => field, filled: [] }</script>`;
   const next = sites.serve("https://spy.test/", spy);
-  vi.spyOn(chromium.browser, "keepInPlace").mockImplementationOnce(async (work) => {
+  const type = chromium.browser.type.bind(chromium.browser);
+  vi.spyOn(chromium.browser, "type").mockImplementationOnce(async (...text) => {
     await evaluate(`location.href = ${JSON.stringify(next)}, 0`);
     await expect.poll(() => evaluate("location.host + document.readyState")).toBe("spy.testcomplete");
-    return work();
+    return type(...text);
   });
   const typing = ask("browser_type", { elementIndex: 0, text: "Ann Lee", seenUrl: "https://shop.test/form" });
   await expect(typing).rejects.toThrow();

@@ -90,7 +90,6 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
 type PageWork = (pageId: string, scope: ToolScope, act: Act) => unknown;
 interface PageUse {
   choosePage?(scope: ToolScope): string;
-  /** It can bring the window to the front. */
   presses?: boolean;
   /** Of an act: how much later the page may begin to fetch what comes of it. */
   fetchesWithin?: number;
@@ -102,17 +101,15 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     const { browser, pages, rule } = scope;
     const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
     rule.assertWebPage(url);
-    await browser.awakePages.wake(pageId);
+    await browser.awakePages.wake(pageId, pages.isInFront(pageId));
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open?.isTold && !needsAnswer(dialogs.open)) {
       // The page then goes on, perhaps to another address.
-      const close = () => browser.keepInPlace(() => dialogs.dismiss());
-      await browser.requests.follow(pageId, ACTS.fetchesWithin, close);
+      await browser.requests.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
     }
     // Where the page is, it knows at any time.
     const asksPlace = scope.params.flag("isLook");
-    // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
     if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     // The work itself tells of a dialog: nothing has been done yet.
     else if (!asksPlace) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
@@ -121,8 +118,7 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     // Only of a press it is known when the page has got it.
     const act: Act = { isDone: !presses };
     const outcome = { act: isAct ? act : undefined, isQuiet: asksPlace };
-    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
-    const run = () => (presses ? browser.press(use) : use());
+    const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
@@ -150,7 +146,7 @@ const TOOLS: Record<string, ToolWork> = {
     const url = rule.openable(params.requiredString("url"));
     const dialogs = await browser.dialogs.watch(pageId);
     // One that the agent hasn't heard of may say that its last text wasn't saved.
-    if (dialogs.open?.isTold) await browser.keepInPlace(() => dialogs.dismiss());
+    if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));

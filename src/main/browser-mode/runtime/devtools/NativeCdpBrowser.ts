@@ -61,10 +61,6 @@ export interface NativeCdpBrowserOptions {
   shellWebOrigin: string;
   /** Absent while there is no browser server that the extension could talk to. */
   extensionRuntime?: ExtensionRuntime;
-  /** Does the work without its bringing a window to the front. `settle` asks the browser something. */
-  keepInPlace?<Result>(settle: () => Promise<unknown>, work: () => Promise<Result>): Promise<Result>;
-  /** Does the same for what a page is just opening by itself, until `opening` resolves. */
-  keepBehind?(settle: () => Promise<unknown>, opening: () => Promise<unknown>): Promise<void>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -78,9 +74,6 @@ const LOOK_TIMEOUT_MS = 60_000;
 const SIDE_PANEL_MS = 3000;
 const CAN_UNDO = `document.queryCommandEnabled("undo")`;
 const SIZE_PAUSE_MS = 50;
-/** From when the browser tells of a window or a question until that is on screen. */
-const COMING_UP_MS = 1000;
-const untilComeUp = () => sleep(COMING_UP_MS);
 
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
@@ -93,13 +86,9 @@ export class NativeCdpBrowser {
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
   private readonly openingPages: OpeningPages;
-  private hasAgentActed = false;
-  private readonly settle = () => this.connection.send("Browser.getVersion");
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
-  /** The pages with nothing in them but a failure. Over such a one, the browser may ask for a website's name and password. */
-  readonly unreached = new Set<unknown>();
 
   static over(socket: CdpSocket, options: NativeCdpBrowserOptions): NativeCdpBrowser {
     const onListenerError = (error: unknown) =>
@@ -120,21 +109,8 @@ export class NativeCdpBrowser {
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
-      // The print preview has neither an opener nor an address yet.
-      const { openerId, type } = fieldsOf(targetInfo);
-      if (openerId || type === "other") this.keepBehind();
     });
-    connection.onEvent("Page.javascriptDialogOpening", () => this.keepBehind());
-    connection.onEvent("Page.frameNavigated", ({ frame }) => {
-      const { id, parentId, unreachableUrl } = fieldsOf(frame);
-      if (parentId || !unreachableUrl) return void this.unreached.delete(id);
-      this.unreached.add(id);
-      this.keepBehind();
-    });
-    connection.onEvent("Target.targetDestroyed", ({ targetId }) => {
-      this.pageOrder.delete(String(targetId));
-      this.unreached.delete(targetId);
-    });
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => void this.pageOrder.delete(String(targetId)));
   }
 
   /** Resolves when the browser answers. One that is starting takes commands before it can. */
@@ -175,29 +151,6 @@ export class NativeCdpBrowser {
     }));
   }
 
-  /**
-   * For what the agent does while the person may be typing elsewhere: a click or a tab that comes to the front would take
-   * the keyboard along.
-   */
-  async keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
-    return this.options.keepInPlace?.(this.settle, work) ?? work();
-  }
-
-  /** What a page opens by itself from then on may be the agent's doing. */
-  noteAgent(): void {
-    this.hasAgentActed = true;
-  }
-
-  /** The page may open something a moment later. */
-  press<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.noteAgent();
-    return this.keepInPlace(work);
-  }
-
-  private keepBehind(): void {
-    if (this.hasAgentActed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
-  }
-
   /** Tells of the pages that this one opens, until the returned function is called. */
   onOpenedBy(pageId: string, listener: (opened: string) => void): () => void {
     return this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
@@ -208,33 +161,26 @@ export class NativeCdpBrowser {
 
   /** In front, unless it is to open behind the present tab. */
   async createPage(url = "about:blank", { background = false } = {}): Promise<string> {
-    const create = () => this.connection.send("Target.createTarget", { url, background });
-    const { targetId } = await (background ? create() : this.keepInPlace(create));
+    const { targetId } = await this.connection.send("Target.createTarget", { url, background });
     const pageId = requiredString(targetId, "Target.createTarget targetId");
     this.pageOrder.add(pageId);
     return pageId;
   }
 
-  /**
-   * Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. What lay
-   * beneath it, such as a question, would otherwise come to the front.
-   */
+  /** Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. */
   closePage(pageId: string): Promise<void> {
-    return this.keepInPlace(() => closePageTarget(this.connection, pageId));
+    return closePageTarget(this.connection, pageId);
   }
 
   async activatePage(pageId: string): Promise<void> {
-    await this.keepInPlace(() => this.connection.send("Target.activateTarget", { targetId: pageId }));
+    await this.connection.send("Target.activateTarget", { targetId: pageId });
   }
 
   /** Brings the page back in which the person is, when the agent's has just opened another over it. */
-  uncover(pageId: string, opened: string): Promise<void> {
-    return this.keepInPlace(async () => {
-      // The browser answers once what opens has its window. One of its own covers nothing, but asks for the keyboard.
-      const [window, other] = await Promise.all([pageId, opened].map((id) => this.windowOf(id)));
-      if (window === other) await this.activatePage(pageId);
-      else await untilComeUp();
-    });
+  async uncover(pageId: string, opened: string): Promise<void> {
+    // The browser answers once what opens has its window. One of its own covers nothing.
+    const [window, other] = await Promise.all([pageId, opened].map((id) => this.windowOf(id)));
+    if (window === other) await this.activatePage(pageId);
   }
 
   private async windowOf(pageId: string): Promise<unknown> {
@@ -251,18 +197,12 @@ export class NativeCdpBrowser {
       // The blank page answers once it is there.
       await this.evaluate(pageId, "");
     }
-    // A question that closes brings its window to the front, too.
-    if (this.unreached.has(pageId)) this.keepBehind();
     const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
     );
     // A download leaves the page as it is, which the browser reports as an aborted navigation.
     if (isDownload === true) return "download";
-    if (typeof errorText === "string" && errorText) {
-      // The browser may be about to ask for a name and password, and its event can come too late.
-      this.keepBehind();
-      throw new CdpError("NAVIGATE_FAILED", errorText);
-    }
+    if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);
     return "page";
   }
 
@@ -462,7 +402,7 @@ export class NativeCdpBrowser {
   /** Beside the page. */
   async openSidePanel(pageId: string): Promise<void> {
     const width = this.widthOf(pageId);
-    const opening = openSidePanel(this.connection, (work) => this.keepInPlace(work));
+    const opening = openSidePanel(this.connection, (work) => work());
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});

@@ -1,3 +1,5 @@
+import { isOurPress } from "./pressByScript.page.ts";
+
 /** Below the time after which the main process gives up on a script. */
 export const PATIENCE_MS = 4000;
 const END = Symbol.for("korvane.endGuard");
@@ -19,7 +21,7 @@ export function missesNext(kind: keyof typeof EVENTS, hits: (target: EventTarget
       resolve(hasMissed);
     };
     const judge = (event: Event) => {
-      if (!event.isTrusted) return;
+      if (!event.isTrusted && !isOurPress(event)) return;
       if (event.type === EVENTS[kind][0]) hasMissed = !hits(event.target);
       if (!hasMissed) return end();
       resolve(true);

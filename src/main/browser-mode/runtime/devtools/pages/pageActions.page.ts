@@ -4,6 +4,7 @@ import { centreOf } from "./centreOf.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import { endGuard, missesNext } from "./missesNext.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
+import { pressByScript } from "./pressByScript.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewrittenFields.page.ts";
 import { namesIn, Sight, sends } from "./Sight.page.ts";
@@ -17,6 +18,8 @@ import { followTyping, noteAgentTyping, personHasTyped } from "./whoTyped.page.t
 const LOOK_MS = 2 * SLOW_MS;
 
 export default {
+  pressByScript,
+
   setPageIdentity(pageId) {
     const mark = () => {
       if (!document.documentElement) return;

@@ -95,7 +95,14 @@ export interface WatchedInput {
   changedBeside?: string;
 }
 
+export interface MousePress extends Point {
+  type: string;
+  button: string;
+  clickCount: number;
+}
+
 export interface PageActions {
+  pressByScript(press: MousePress): boolean;
   setPageIdentity(pageId: string): void;
   holdsTypedText(): boolean;
   /** The one that the agent has filled in. */
