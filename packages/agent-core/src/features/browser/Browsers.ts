@@ -97,15 +97,17 @@ export class Browsers {
   }
 
   #add(storeKey: string) {
+    const target = targetFromStoreId(storeKey);
+    const closeTab = (pageId: string) =>
+      void this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId } }, this.life).catch(() => {});
     const hide = async ({ services, turn }: ToolRun) => {
       // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
       const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";
-      const target = targetFromStoreId(storeKey);
       await this.line.call({ target, tool: BROWSER_TOOLS.HIDE_OVERLAY, params: { isDone } }, this.life);
     };
     // It fails only with the port, and the main process takes a closed port's overlays away itself.
     const overlay = new RunOverlay((last) => void hide(last).catch(() => {}));
-    const added = { browser: new SharedBrowser(), overlay };
+    const added = { browser: new SharedBrowser(closeTab), overlay };
     this.#byStoreKey.set(storeKey, added);
     return added;
   }

@@ -4,7 +4,8 @@ import { wordingFor } from "../../ground/model/wording.ts";
 import { SharedBrowser } from "./SharedBrowser.ts";
 
 function openBrowser(...pageIds: string[]) {
-  const browser = new SharedBrowser();
+  const closed: string[] = [];
+  const browser = new SharedBrowser((pageId) => closed.push(pageId));
   const asked: string[] = [];
   let opened = 0;
   async function ask(tool: string, params: object, inPage?: string): Promise<unknown> {
@@ -16,9 +17,13 @@ function openBrowser(...pageIds: string[]) {
     if (tool !== "browser_tabs") return undefined;
     return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: index === 0 }));
   }
-  const inTurn = (sessionId: string, logicalTurnId = "1", taskId: string | null = null) =>
-    browser.askFor({ turn: { sessionId, logicalTurnId, taskId }, say: wordingFor("en") } as ToolRun, ask);
-  return { inTurn, pageIds, asked: () => asked.splice(0) };
+  function inTurn(sessionId: string, logicalTurnId = "1", more: object = {}) {
+    const turn = { sessionId, logicalTurnId, taskId: null, ...more };
+    const store = { turns: { latestOf: () => ({ status: sessionId }) } };
+    const run = { turn, store, say: wordingFor("en"), signal: new AbortController().signal, ...more };
+    return browser.askFor(run as object as ToolRun, ask);
+  }
+  return { inTurn, pageIds, closed, asked: () => asked.splice(0) };
 }
 
 test("a chat, and each run of a scheduled task, goes on in its own tab, until somebody closes that", async () => {
@@ -34,11 +39,21 @@ test("a chat, and each run of a scheduled task, goes on in its own tab, until so
     "tabs -",
     "get_text new 1",
   ]);
-  for (const run of ["c", "d"]) await inTurn(run, run, "task")("browser_navigate");
+  for (const run of ["c", "d"]) await inTurn(run, run, { taskId: "task" })("browser_navigate");
   expect(asked().filter((step) => step !== "tabs -")).toEqual(["new_tab -", "navigate new 3", "navigate new 3"]);
   pageIds.splice(1, 1);
   await inTurn("a", "3")("browser_snapshot");
   expect(asked()).toEqual(["tabs -", "new_tab like in front -", "snapshot new 4"]);
+});
+
+test("a sub-agent's tab goes with it, unless it waits for the user", async () => {
+  const { inTurn, closed } = openBrowser("person's");
+  for (const status of ["waiting", "completed"]) {
+    const over = new AbortController();
+    await inTurn(status, "1", { parent: {}, signal: over.signal })("browser_navigate");
+    over.abort();
+  }
+  expect(closed).toEqual(["new 2"]);
 });
 
 test("what the person has in front is worked in when it is chosen, until an address is opened or the turn ends", async () => {

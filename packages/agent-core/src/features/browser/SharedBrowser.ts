@@ -20,6 +20,8 @@ const ChosenTab = openRecord({ pageId: z.string() });
 interface Place {
   /** Going on after an approval is part of the same turn. */
   logicalTurnId: string;
+  /** The latest in that turn. */
+  run?: ToolRun;
   /** The session's own tab, from its first call in this browser on. */
   ownId?: string;
   /** Where it works: in its own tab, unless it has gone to another in this turn. */
@@ -55,6 +57,8 @@ export class SharedBrowser {
   readonly #places = new Map<string, Place>();
   /** By session id: the turn that worked here when the browser closed, and how many calls it had made when told. */
   readonly #closings = new Map<string, { turn: string; callsMade?: number }>();
+
+  constructor(private readonly closeTab: (pageId: string) => void) {}
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -99,13 +103,23 @@ export class SharedBrowser {
 
   async #placeOf(run: ToolRun, ask: AskInTab): Promise<Place> {
     const { logicalTurnId } = run.turn;
-    const place = this.#places.get(ownerOf(run)) ?? { logicalTurnId, listedIds: [] };
+    const place: Place = this.#places.get(ownerOf(run)) ?? { logicalTurnId, listedIds: [] };
     this.#places.set(ownerOf(run), place);
+    if (place.run !== run) run.signal.addEventListener("abort", () => this.#endChild(run));
+    place.run = run;
     if (place.logicalTurnId === logicalTurnId) return place;
     // The person may have closed it.
     const open = place.ownId ? checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS, {})) : [];
     const ownId = open.find(({ pageId }) => pageId === place.ownId)?.pageId;
     return Object.assign(place, { logicalTurnId, ownId, pageId: ownId });
+  }
+
+  /** Nobody goes on where a sub-agent has worked, unless that waits for the user. */
+  #endChild(run: ToolRun): void {
+    const ownId = this.#places.get(ownerOf(run))?.ownId;
+    if (!run.parent || !ownId || run.store.turns.latestOf(run.turn.sessionId)?.status === "waiting") return;
+    this.#places.delete(ownerOf(run));
+    this.closeTab(ownId);
   }
 
   /** They have gone with their browser. */

@@ -161,7 +161,10 @@ test("a turn's first click on a website is asked about by its name, and nothing 
 
   const grant = "Clicks and typing on this website until the turn ends";
   const first = await window.run("go");
-  expect(outputs()).toMatchObject([{ data: { error: expect.stringMatching(/standard browser.*name it with storeId/) } }, { ok: true }]);
+  expect(outputs()).toMatchObject([
+    { data: { error: expect.stringMatching(/standard browser.*name it with storeId/) } },
+    { ok: true },
+  ]);
   expect(await asked(first)).toBe(
     `Click “Download the orders” | The standard browser | shop.example | ${grant} | Monday | Allow on this website`,
   );
