@@ -33,7 +33,7 @@ const leaveToOpen = ({ href }: URL) => `open ${href}`;
 
 /** Since the run began. One that is started by hand later is wanted. */
 const isSwitchedOff = ({ status, updatedAt }: Task, { turn, store }: ToolRun) =>
-  status === "disabled" && store.turns.logicalTurnOf(turn).some(({ startedAt }) => startedAt < updatedAt);
+  status === "disabled" && store.turns.logicalTurnOf(turn).some(({ startedAt }) => startedAt <= updatedAt);
 
 /**
  * Nobody is there when a task's later runs need what the user has allowed all of them. Only the very call that was so
