@@ -20,8 +20,8 @@ const ChosenTab = openRecord({ pageId: z.string() });
 interface Place {
   /** Going on after an approval is part of the same turn. */
   logicalTurnId: string;
-  /** The latest in that turn. */
-  run?: ToolRun;
+  /** Of the latest run there. */
+  signal?: AbortSignal;
   /** The session's own tab, from its first call in this browser on. */
   ownId?: string;
   /** Where it works: in its own tab, unless it has gone to another in this turn. */
@@ -105,8 +105,8 @@ export class SharedBrowser {
     const { logicalTurnId } = run.turn;
     const place: Place = this.#places.get(ownerOf(run)) ?? { logicalTurnId, listedIds: [] };
     this.#places.set(ownerOf(run), place);
-    if (place.run !== run) run.signal.addEventListener("abort", () => this.#endChild(run));
-    place.run = run;
+    if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
+    place.signal = run.signal;
     if (place.logicalTurnId === logicalTurnId) return place;
     // The person may have closed it.
     const open = place.ownId ? checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS, {})) : [];
