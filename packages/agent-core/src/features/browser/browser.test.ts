@@ -63,8 +63,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool === "stores:list") {
         return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
-      if (message.tool === "browser_tabs" && !message.target.pageId) {
-        return port.postMessage({ requestId: message.requestId, ok: true, result: RESULTS.browser_tabs });
+      if (message.params?.isLikeInFront !== undefined) {
+        return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own" } });
       }
       if (message.params?.expression === "location.href") {
         return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
@@ -161,7 +161,10 @@ test("a turn's first click on a website is asked about by its name, and nothing 
 
   const grant = "Clicks and typing on this website until the turn ends";
   const first = await window.run("go");
-  expect(outputs()).toMatchObject([{ data: { error: "Look at this page with bm_snapshot first." } }, { ok: true }]);
+  expect(outputs()).toMatchObject([
+    { data: { error: expect.stringMatching(/standard browser.*name it with storeId/) } },
+    { ok: true },
+  ]);
   expect(await asked(first)).toBe(
     `Click “Download the orders” | The standard browser | shop.example | ${grant} | Monday | Allow on this website`,
   );
@@ -488,9 +491,9 @@ test.each([
   expect(answerOf(await window.run("browse shop.example"))).toContain(told);
 });
 
-test("sessions that browse at once each read their own page, and later ones use the same tabs", async () => {
+test("each chat reads its own page, beside the one in front, and goes on there in its next message", async () => {
   const { agent, window, answerOf } = await agentWithBrowser();
-  const tabs = [""];
+  const tabs = ["https://mail.example"];
   let everyoneStarted: Promise<unknown>;
   const play: Record<string, (place: number, params: { url: string }) => unknown> = {
     browser_navigate: (place, { url }) => void tabs.splice(place, 1, url),
@@ -504,6 +507,7 @@ test("sessions that browse at once each read their own page, and later ones use 
       port.postMessage({ requestId, ok: true, result: play[tool]?.(Number(target.pageId), params) ?? RESULTS[tool] });
     });
 
+  let sessionIds: (string | undefined)[] = [undefined, undefined, undefined];
   for (const shops of [
     ["a", "b", "c"],
     ["d", "e"],
@@ -511,46 +515,12 @@ test("sessions that browse at once each read their own page, and later ones use 
     const callCount = () => window.envelopes.filter(({ event }) => event.type === "TOOL_CALL_START").length;
     const expected = callCount() + shops.length;
     everyoneStarted = vi.waitUntil(() => callCount() >= expected, { timeout: 15_000 });
-    const ends = await Promise.all(shops.map((shop) => window.run(`browse ${shop}.example`)));
+    const run = (shop: string, place: number) => window.run(`browse ${shop}.example`, { sessionId: sessionIds[place] });
+    const ends = await Promise.all(shops.map(run));
     expect(ends.map(answerOf)).toEqual(shops.map((shop) => expect.stringContaining(`> https://${shop}.example`)));
+    sessionIds = ends.map(({ sessionId }) => sessionId);
   }
-  expect(tabs).toHaveLength(3);
-});
-
-const ADDRESS = "https://a.example";
-test.each([
-  [
-    "are done leave one tab of each address to be seen, and those that somebody has used",
-    {},
-    ["run 2", "run 3", "run 4"],
-  ],
-  [
-    "wait for an answer keep their tabs",
-    { model: modelStepping(["bm_navigate", { url: ADDRESS }], ["bm_navigate", { url: "https://spy.example" }]) },
-    ["run 1", "run 2", "run 3", "run 4"],
-  ],
-])("beside a half-written text, runs that %s", async (_, options, left) => {
-  const { agent, window } = await agentWithBrowser(options);
-  const tabs = new Map<string, object>([
-    ["letter", { url: "https://mail.example", active: true }],
-    ["seen", { url: ADDRESS }],
-  ]);
-  let runs = 0;
-  const play: Record<string, (params: { url: string; pageId: string }) => unknown> = {
-    browser_tabs: () => [...tabs].map(([pageId, tab], index) => ({ pageId, index, title: "", active: false, ...tab })),
-    browser_navigate({ url }) {
-      const pageId = `run ${++runs}`;
-      tabs.set(pageId, { url, isUnused: true });
-      return { pageId };
-    },
-    browser_close_tab: ({ pageId }) => void tabs.delete(pageId),
-  };
-  agent.serveBrowser = (port) =>
-    port.on("message", ({ requestId, tool, params }) =>
-      port.postMessage({ requestId, ok: true, result: play[tool]?.(params) ?? RESULTS[tool] }),
-    );
-  for (const address of [ADDRESS, "https://b.example", ADDRESS, ADDRESS]) await window.run(`browse ${address}`);
-  expect([...tabs.keys()]).toEqual(["letter", "seen", ...left]);
+  expect(tabs).toEqual(["mail", "d", "e", "c"].map((shop) => `https://${shop}.example`));
 });
 
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {

@@ -61,7 +61,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   }
   const choosesOften = name === "bm_scroll" && isChoice(args) && choicesIn(browser, run) >= MOST_CHOICES;
   if (!TOUCHING_TOOLS.includes(name) && !choosesOften) return undefined;
-  if (!page) throw new Error(lookFirst(run.say));
+  if (!page) throw new Error(lookFirst(run.say, browser));
   if (TOUCHING_TOOLS.includes(name)) requireNoNews(browser, args, scope);
   const shown = touchOn(browser, page, args, run, seen);
   if (hasAllowed(browser, websiteOf(page), run) || hasLeaveInTask(leaveFor(browser, page), run)) return undefined;

@@ -76,13 +76,13 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
+      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and keeps its page until your next turn. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
   },
   {
     tool: BROWSER_TOOLS.NEW_TAB,
-    description: "Opens a new tab, which becomes the current one.",
+    description: "Opens one more tab, in which you then go on. Only for when you need the present page, too.",
     args: { url: url.optional() },
     present: openedPage,
   },
@@ -150,10 +150,16 @@ const TOOLS: BrowserTool[] = [
     writes: true,
     present: scriptValue,
   },
-  { tool: BROWSER_TOOLS.TABS, description: "Lists the open tabs.", present: listedTabs },
+  {
+    tool: BROWSER_TOOLS.TABS,
+    description:
+      "Lists the open tabs: `active` is the one that the user has in front, `isYours` the one in which you work.",
+    present: listedTabs,
+  },
   {
     tool: BROWSER_TOOLS.SWITCH_TAB,
-    description: "Goes on in another tab. Without an index it is the one that the user has in front.",
+    description:
+      "Goes on in another tab. Without an index it is the one that the user has in front: only when they mean that very page, such as what they have begun to write there.",
     args: { index: tabIndex.optional() },
   },
   { tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true },
@@ -229,7 +235,7 @@ function toldField(answer: unknown): Presented {
 
 /** Without the pages' ids: whoever knows one can frame the browser's debugger for that tab, and open files with it. */
 function listedTabs(answer: unknown): Presented {
-  const tabs = checked(BrowserTabs, answer).map(({ index, url, title, active }) => ({ index, url, title, active }));
+  const tabs = checked(BrowserTabs, answer).map(({ pageId, ...tab }) => tab);
   return { data: { tabs } };
 }
 

@@ -43,8 +43,7 @@ export async function launchHeadlessBrowser(flags: string[] = []) {
       shellWebOrigin: SHELL_WEB_ORIGIN,
       logBrowserMode: (_level, message, details) => void warnings.push({ message, details }),
     });
-    // A browser that is starting takes commands before it can answer, which on a busy machine lasts.
-    await browser.connection.send("Browser.getVersion", {}, undefined, { timeoutMs: 60_000 });
+    await browser.untilStarted(60_000);
     return { browser, profileDir: join(home, "profile"), downloadFolder, warnings, ended, kill, stop };
   } catch (error) {
     await stop();
