@@ -61,7 +61,6 @@ export function createMainCore(parts: MainCoreParts) {
     getAppContext,
     getFreshAccessToken,
     firstWindowLoads,
-    getLanguage: language.selectShellLanguage,
   });
   const broadcast = createBroadcast(shell.windows, log);
   const updates = new Updates({
@@ -160,7 +159,7 @@ export function createMainCore(parts: MainCoreParts) {
       shell,
       profile: parts.profile,
       getMainDatabase,
-      getLanguage: language.selectShellLanguage,
+      whenLanguageTold: language.whenNextTold,
       userDataDir,
       args,
       agentRef,

@@ -1,5 +1,6 @@
 import { BROWSER_TOOLS, checked } from "@korvane/protocol";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
+import { adviseOn } from "./adviseOn.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
 import { SeenThing } from "./lastSnapshot.ts";
@@ -20,11 +21,13 @@ export function asSeenNow(
     ...operation,
     async asOfNow() {
       const { storeId, submit, ...target } = args;
-      const look = { ...target, seenUrl, step: run.roundsDone, isPress: name !== "bm_type" || submit === true };
+      const look = { ...target, seenUrl, isPress: name !== "bm_type" || submit === true };
       const place = { storeId: typeof storeId === "string" ? storeId : undefined, needsSeenTab: true };
       const isScript = name === "bm_evaluate";
       const answer = await browsers.use(run, place, (ask) =>
-        isScript ? placeOf({ ask }, seenUrl) : ask(BROWSER_TOOLS.SNAPSHOT, look),
+        (isScript ? placeOf({ ask }, seenUrl) : ask(BROWSER_TOOLS.SNAPSHOT, look)).catch((error) =>
+          adviseOn(error, run.say),
+        ),
       );
       return isScript ? operation : (approvalOf(name, args, scope, checked(SeenThing, answer)) ?? operation);
     },

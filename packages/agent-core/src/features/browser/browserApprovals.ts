@@ -145,9 +145,8 @@ function touchOn(browser: string, page: SeenPage, args: Args, run: ToolRun, seen
   const beside = seen?.beside || element?.row;
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const touch = text === undefined ? say("browser.clickOn", { name }) : say("browser.fillIn", { name });
-  const goesOn = seen?.changing && say("browser.goesOn", { text: quotable(seen.changing) });
   const isInTask = taskOf(run) !== undefined;
-  const note = seen?.isFrame ? say("browser.inFrame") : goesOn;
+  const note = seen?.isFrame ? say("browser.inFrame") : undefined;
   const row = beside ? [named("row", say("browser.besideIt"), beside)] : [];
   // The longer one would hide the other: a letter the name of its reader, or a whole list what is typed into its filter.
   const isRowFirst = String(text ?? "").length > (beside ?? "").length;

@@ -76,9 +76,8 @@ export class ChatEditor {
     this.#editor = new Editor({
       element: null,
       extensions: [plainParagraphs(), PastedText, PastedMark, PastedLink, HandedIn, ...chipNodes(this.chips.drawChip)],
-      coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
       editorProps: {
-        attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId, "data-message-field": "" },
+        attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId },
         clipboardTextParser: parsePastedText,
         handleKeyDown: (_view, event) => this.#handleKey(event),
         handleDOMEvents: {
