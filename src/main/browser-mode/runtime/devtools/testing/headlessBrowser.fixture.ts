@@ -18,8 +18,7 @@ export async function launchHeadlessBrowser(flags: string[] = []) {
   mkdirSync(join(home, "profile/Default"), { recursive: true });
   const preferences = { download: { default_directory: downloadFolder, prompt_for_download: false } };
   writeFileSync(join(home, "profile/Default/Preferences"), JSON.stringify(preferences));
-  const testFlags = process.env.SHELL_BROWSER_FLAGS?.split(" ") ?? [];
-  const child = spawn(findChromiumOnPath(), [...baseFlags(home), ...testFlags, ...flags, "about:blank"], {
+  const child = spawn(findChromiumOnPath(), [...baseFlags(home), ...flags, "about:blank"], {
     detached: true,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     env: { PATH: process.env.PATH, HOME: home, TMPDIR: home },
