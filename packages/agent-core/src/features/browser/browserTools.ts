@@ -14,15 +14,16 @@ import {
   z,
 } from "@korvane/protocol";
 import { completeAddress } from "../../conversation/tools/completeAddress.ts";
+import { noteReadable } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { asSeenNow } from "./asSeenNow.ts";
-import { awaitedDownloads } from "./awaitedDownloads.ts";
+import { awaitedDownloads, DownloadList } from "./awaitedDownloads.ts";
 import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { addressMeantBy, noteLeaveOfTask, requireOpenable } from "./browserApprovals.ts";
+import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
@@ -183,7 +184,6 @@ export function browserTools(browsers: Browsers): Tool[] {
           await requireOpenable(given.url, given, scope);
           const seenUrl = addressMeantBy(name, given, run);
           const needsSeenTab = seenUrl !== undefined;
-          noteLeaveOfTask(given, scope);
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
             const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl, step: run.roundsDone }) });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
@@ -229,7 +229,10 @@ async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInPro
 
 async function listedDownloads(answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
   const known = checked(knownPaths, params.knownPaths);
-  return { data: known ? await awaitedDownloads(answer, known, ask, run.signal) : answer };
+  const data = known ? await awaitedDownloads(answer, known, ask, run.signal) : answer;
+  // It may read what it has downloaded.
+  for (const { savePath } of checked(DownloadList, data).downloads) if (savePath) noteReadable(savePath, run);
+  return { data };
 }
 
 /** What the field holds by now, unless that is a password, and which others the page has written anew since. */

@@ -51,12 +51,11 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
       const details = content ? { content, type, replaces: before } : { content: before };
       return {
         operation: lastingChange(
-          scope,
+          "memory",
+          scope.run,
           scope.run.say(content ? "memory.save" : "memory.forget"),
           content || `${before}`,
           details,
-          // What is forgotten isn't named by the user's words.
-          before === undefined ? [content] : [],
         ),
         async work() {
           if (!content && replaces) memories.setStatus(replaces, "deleted");

@@ -66,5 +66,5 @@ function approvalAfterOutsideText(
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
   const [kind, , place] = server ? placeOf(server.transport, say) : ["url", "", addresses.join(", ")];
   const details = { action: say(`actions.${action}`), ...(server && { name }), enabled, [kind]: place || undefined };
-  return lastingChange(scope, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
+  return lastingChange("service", scope.run, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
 }

@@ -5,7 +5,8 @@ export type PreviewItem = NonNullable<ApprovalPreviewTarget["targetItemList"]>[n
 
 /** One thing that a preview says about an object. */
 export type PreviewField =
-  | { kind: "value"; name: string; value: string }
+  | { kind: "value"; name: string; value: string; isRun?: boolean }
+  | { kind: "file"; name: string; value: string; path: string }
   | { kind: "change"; name: string; before: string; after: string }
   /** `name` is "" for a table without one; `isNamedAbove` when the item's own value stands in the row above. */
   | { kind: "table"; name: string; isNamedAbove: boolean; columns: string[]; rows: string[][] };
@@ -59,8 +60,13 @@ function detectFieldChange(items: PreviewItem[]): { items: PreviewItem[]; field:
   };
 }
 
+/** Nothing of them may be left out. */
+const RUN = ["command", "expression"];
+
 function fieldsOfItem(item: PreviewItem): PreviewField[] {
-  const row: PreviewField = { kind: "value", name: displayValue(item.itemName), value: displayValue(item.itemValue) };
+  const told = { name: displayValue(item.itemName), value: displayValue(item.itemValue) };
+  if (item.type === "file") return [{ kind: "file", ...told, path: item.itemKey }];
+  const row: PreviewField = { kind: "value", ...told, ...(RUN.includes(item.itemKey) && { isRun: true }) };
   if (!hasDetails(item)) return [row];
   const isNamedAbove = item.itemValue.trim() !== "";
   const table: PreviewField = {
