@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -60,24 +60,34 @@ interface Played extends Partial<ChatRequestMessage> {
 }
 
 /** The model makes one call a round, a sub-agent its own. Each question gets its first yes. */
-async function play(request: string, calls: ModelChunk[], { childCalls = [], home, ...fields }: Played = {}) {
+async function agentPlaying(request: string, home?: string) {
   const model = modelCalling();
-  const errors: string[] = [];
-  model.respond = async function* (input) {
-    const { results } = sceneOf(input);
-    if (results.at(-1)?.errorText) errors.push(results.at(-1)?.errorText ?? "");
-    yield (textOf(input.messages[0]) === request ? calls : childCalls)[results.length] ?? answer("Done");
+  const started = await signedInAgent({ model, home });
+  const play = async (calls: ModelChunk[], { childCalls = [], home: _, ...fields }: Played = {}) => {
+    const errors: string[] = [];
+    model.respond = async function* (input) {
+      const { results } = sceneOf(input);
+      if (results.at(-1)?.errorText) errors.push(results.at(-1)?.errorText ?? "");
+      yield (textOf(input.messages[0]) === request ? calls : childCalls)[results.length] ?? answer("Done");
+    };
+    const asked: string[] = [];
+    let last = await started.window.run(request, fields);
+    for (; cardsOf(last).length > 0; last = await started.window.answer(last))
+      asked.push(...cardsOf(last).map((it) => it.title));
+    return { errors, asked };
   };
-  const { agent, window } = await signedInAgent({ model, home });
-  const asked: string[] = [];
-  let last = await window.run(request, fields);
-  for (; cardsOf(last).length > 0; last = await window.answer(last)) asked.push(...cardsOf(last).map((it) => it.title));
-  if (home) agent.kill();
-  return { errors, asked };
+  return { ...started, play };
+}
+
+async function play(request: string, calls: ModelChunk[], played: Played = {}) {
+  const { agent, play: run } = await agentPlaying(request, played.home);
+  const outcome = await run(calls, played);
+  if (played.home) agent.kill();
+  return outcome;
 }
 
 const [ADDRESS, COMMAND, MEMORY] = ["Open a site that you didn't name", "Run a command", "Save a memory"];
-const CHANGE = "Change a file outside this chat";
+const CHANGE = "Change a file in “Documents”";
 const TASKS = "Change the scheduled tasks";
 const DOCUMENTS = "/documents";
 const all = (asked: string[]): [string[], string[], string[], string[]] => [asked, asked, asked, asked];
@@ -112,11 +122,13 @@ test.each<[string, ModelChunk[], string[], string[], string[], string[]]>([
   ["remembers", [remembering("one"), remembering("two")], [], [], [MEMORY], [MEMORY]],
   ["remembers and plans", [remembering("one"), daily], [], [], [MEMORY, TASKS], [MEMORY, TASKS]],
 ])("what is asked when the agent %s", async (_what, steps, ...expected) => {
+  const { play: run } = await agentPlaying("Go");
   const found = [];
   for (const fields of [{}, automatic, attached, { ...attached, ...automatic }]) {
-    const documents = freshHome();
+    const documents = join(freshHome(), "Documents");
+    mkdirSync(documents);
     const here = JSON.parse(JSON.stringify(steps).replaceAll(DOCUMENTS, documents));
-    found.push((await play("Go", here, fields)).asked);
+    found.push((await run(here, fields)).asked);
   }
   expect(found).toEqual(expected);
 });
@@ -276,8 +288,10 @@ test("a task that was allowed in every run works alone from then on, whatever it
     call("read", { path }),
     call("report_anomaly", { title: "Low stock", description: "Order" }),
   ];
+  const model = modelCalling();
+  const { window } = await signedInAgent({ model });
   for (const step of steps) {
-    const { window } = await signedInAgent({ model: modelInRounds([fetching(origin), step]) });
+    model.respond = modelInRounds([fetching(origin), step]).respond;
     const { id, runOnce } = await taskIn(window, `Read ${origin}`);
     expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
     await window.control("cronTask", "update", { id, requestTemplate: { input: `Read ${origin} again` } });

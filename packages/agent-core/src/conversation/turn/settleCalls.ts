@@ -230,5 +230,5 @@ function statusOf(ok: boolean, outcomes: TargetOutcome[] = []): ActionExecution[
 
 function reject(run: Run, call: ToolCallPart): void {
   const data = { toolExecutionStatus: "cancelled", authorizationStatus: "rejected" };
-  run.transcript.endCall(call, "cancelled", { ok: false, data });
+  run.transcript.endCall(call, "cancelled", { ok: false, data, note: NOTES.rejected });
 }

@@ -63,6 +63,8 @@ const beside = nonBlankText
   .describe(
     "A text beside it that tells what you mean from the next one that may come there, such as an order's number rather than a title. It is used only while that stands there. Needed near what `keepsChanging`. What else had changed there by then, such as to another order, the answer tells as `changedBeside`.",
   );
+/** Each request carries the descriptions, so once is enough. */
+const asForClick = nonBlankText.optional().describe("As for bm_click.");
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z
   .array(z.string())
@@ -121,7 +123,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
-    args: { x: z.number(), y: z.number(), beside },
+    args: { x: z.number(), y: z.number(), beside: asForClick },
     writes: true,
     present: toldFields,
   },
@@ -129,7 +131,7 @@ const TOOLS: BrowserTool[] = [
     tool: BROWSER_TOOLS.TYPE,
     description:
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
-    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside },
+    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside: asForClick },
     writes: true,
     present: toldFields,
   },

@@ -48,13 +48,14 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
     args: MemoryArguments,
     prepare({ content = "", type = "fact", replaces }, scope) {
       const before = replaces ? memories.require(replaces).content : undefined;
-      const details = content ? { content, type, replaces: before } : { content: before };
+      const { say } = scope.run;
+      const details = content ? { content, type: say(`memory.${type}`), replaces: before } : { content: before };
       return {
         operation: lastingChange(
           "memory",
           scope.run,
-          scope.run.say(content ? "memory.save" : "memory.forget"),
-          content || `${before}`,
+          say(content ? "memory.save" : "memory.forget"),
+          "",
           details,
         ),
         async work() {

@@ -68,9 +68,10 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   const { run, workspace: cwd, outputFolder, past } = scope;
   // The user's own is there; one of ours may still be to come.
   for (const folder of [join(outputFolder, HELPERS_FOLDER), cwd]) await mkdir(folder, { recursive: true });
-  const before = await filesIn(outputFolder);
+  // Where files for the user belong.
+  const before = await filesIn(cwd);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
-  const changed = [...(await filesIn(outputFolder))].filter(([path, { mtimeMs, size }]) => {
+  const changed = [...(await filesIn(cwd))].filter(([path, { mtimeMs, size }]) => {
     const old = before.get(path);
     return old?.mtimeMs !== mtimeMs || old.size !== size;
   });

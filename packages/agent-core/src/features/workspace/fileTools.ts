@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, type Stats, statSync } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
+import { basename } from "node:path";
 import { isInside, isMissingFileError, replaceFile } from "@korvane/files";
 import {
   decodeAs,
@@ -45,7 +46,8 @@ const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i
 
 /** Of an edit's card: the whole lines that it changes. */
 const LINE = "lines";
-const SHOWN_CHARACTERS = 300;
+/** Some 500 lines. */
+const SHOWN_CHARACTERS = 20_000;
 
 export const fileTools = (): Tool[] => [
   defineTool({
@@ -323,7 +325,7 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   const { say } = run;
   const places = placesOf(path);
   const where = places[1] ?? path;
-  const shown = operationOn(say("workspace.readOutside"), places[0] ?? path, []);
+  const shown = operationOn(say("workspace.readOutside", { folder: basename(where) }), places[0] ?? path, []);
   const yeses = [
     { label: say("workspace.allowReading"), where },
     { label: say("workspace.allowChanges"), where, act: "writeFile" as const },
@@ -344,19 +346,16 @@ function outsideWrite(
   const rows = changes().map(([key, name, text]) => {
     return [key, name, key === LINE || runsByItself ? text : shortened(text, say)] as const;
   });
-  const title = say(runsByItself ? "workspace.changeRunning" : "workspace.changeOutside");
+  const where = places[1] ?? path;
+  const title = runsByItself
+    ? say("workspace.changeRunning")
+    : say("workspace.changeOutside", { folder: basename(where) });
   const shown = operationOn(title, places[0] ?? path, rows);
   if (runsByItself) return toBeAllowed("letRunByItself", run, shown);
-  return toBeAllowed(
-    "writeFile",
-    run,
-    shown,
-    [{ label: say("workspace.allowChanges"), where: places[1] ?? path }],
-    places,
-  );
+  return toBeAllowed("writeFile", run, shown, [{ label: say("workspace.allowChanges"), where }], places);
 }
 
-/** A card is read in a few seconds. */
+/** The card shows only how it begins, and its tab the whole. */
 function shortened(text: string, say: Wording): string {
   const more = text.length - SHOWN_CHARACTERS;
   return more > 0 ? text.slice(0, SHOWN_CHARACTERS) + say("workspace.moreCharacters", { count: more }) : text;

@@ -11,7 +11,7 @@ const LENGTH = 20_000;
 export const webFetchTool = (): Tool =>
   defineTool({
     name: "web_fetch",
-    description: `Fetches the text of a web page, with its links: ${LENGTH} characters from the offset on.`,
+    description: `Fetches the text of a web page, with its links: ${LENGTH} characters from the offset on. To search the web, fetch https://html.duckduckgo.com/html/?q=WORDS or https://cn.bing.com/search?q=WORDS.`,
     resultOrigin: "found",
     args: openRecord({
       url: nonBlankText.transform(completeAddress).pipe(z.url({ protocol: /^https?$/ })),

@@ -113,20 +113,14 @@ interface FieldProps extends Pick<OperationPreviewProps, "onOpenFile"> {
 function Field({ field, isShort, onOpenFile }: FieldProps) {
   const t = useTexts(previewTexts);
   if (field.kind === "table") return <Details {...field} />;
-  if (field.kind === "file") {
+  if (field.kind === "files") {
     return (
       <Row name={field.name}>
-        {onOpenFile ? (
-          <button
-            type="button"
-            className="focus-ring rounded-sm text-primary hover:underline"
-            onClick={() => onOpenFile(field.path)}
-          >
-            {showHiddenMarks(field.value)}
-          </button>
-        ) : (
-          showHiddenMarks(field.value)
-        )}
+        <span className="inline-flex flex-wrap justify-end gap-x-3">
+          {field.files.map(({ name, path }) => (
+            <FileName key={path} {...{ name, path, onOpenFile }} />
+          ))}
+        </span>
       </Row>
     );
   }
@@ -144,6 +138,21 @@ function Field({ field, isShort, onOpenFile }: FieldProps) {
       <span className="text-gray-500">{before}</span> <span className="px-1.5 text-gray-500">→</span>{" "}
       <b className="font-semibold">{after}</b>
     </Row>
+  );
+}
+
+function FileName({ name, path, onOpenFile }: { name: string; path: string } & Pick<FieldProps, "onOpenFile">) {
+  const shown = showHiddenMarks(name);
+  if (!onOpenFile) return <span>{shown}</span>;
+  return (
+    <button
+      type="button"
+      title={path}
+      className="focus-ring rounded-sm text-primary hover:underline"
+      onClick={() => onOpenFile(path)}
+    >
+      {shown}
+    </button>
   );
 }
 
