@@ -9,7 +9,6 @@ import { closeStore, openStore, profileOf } from "./storesInWindow.ts";
 
 const COOKIES = "/browser/v1/browser-management/shops/s1/envs/e1/cookies";
 const SLOW = { timeout: 30_000 };
-const KEEP_THEIRS = 0;
 
 const launch = shareKorvane({ signIn: true });
 
@@ -33,7 +32,6 @@ test(
     await opening;
     await visitShop(app, "/ap/signin");
     await inShop(app, "#account", `document.cookie = "visitor=1; max-age=999"`);
-    await app.test.answer("message", KEEP_THEIRS);
     await closeStore(page, "s1");
 
     await openStore(page, "s1");

@@ -18,7 +18,6 @@ import { closeStore, openStore } from "./storesInWindow.ts";
 
 const SHOP = "https://sellercentral.amazon.com";
 const SLOW = { timeout: 30_000 };
-const KEEP_MINE = 1;
 
 const launch = shareKorvane({ signIn: true, env: STEERABLE_BROWSERS });
 
@@ -82,7 +81,7 @@ test("account, password and code appear by themselves, and the same form on anot
   await closeStore(app.page, "s1");
 });
 
-test("who signs in with a phone, on a site that doesn't load anew, can keep that sign-in", async () => {
+test("who signs in with a phone, on a site that doesn't load anew, keeps that sign-in", async () => {
   const app = await launch();
   const { browser, tab } = await openShop(app);
   await browser.navigate(tab.pageId, `${SHOP}/orders`);
@@ -100,7 +99,6 @@ test("who signs in with a phone, on a site that doesn't load anew, can keep that
   const theirs = { name: "signed-in", value: "cat", domain: "sellercentral.amazon.com", path: "/" };
   const cookies = { cookies: [theirs], updatedAt: new Date().toISOString() };
   app.services.patchState({ stores: { s1: { envs: { e1: { cookies } } } } });
-  await app.test.answer("message", KEEP_MINE);
   await closeStore(app.page, "s1");
   const kept = () => app.services.state().stores.s1?.envs.e1?.cookies?.cookies;
   await expect.poll(kept, SLOW).toContainEqual(expect.objectContaining({ name: "signed-in", value: "ben" }));

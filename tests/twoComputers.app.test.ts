@@ -8,7 +8,6 @@ import { closeStore, openStore, profileOf } from "./storesInWindow.ts";
 
 const COOKIES = "/browser/v1/browser-management/shops/s1/envs/e1/cookies";
 const SLOW = { timeout: 30_000 };
-const [KEEP_THEIRS, KEEP_MINE] = [0, 1];
 const SHOP = "sellercentral.amazon.com";
 const REFUSED = { name: "__Host-x", value: "1", domain: SHOP, httpOnly: true };
 const ADDRESSED = { name: "addressed", value: "1", url: `https://${SHOP}/` };
@@ -61,15 +60,13 @@ test("two computers end with the newest sign-in through refused cookies, an outa
   expect(await whoIsInShop(ann)).toBe("Signed in as first");
   await signInToShop(ann, "second");
   signInElsewhere("third");
-  await ann.test.answer("message", KEEP_MINE);
   await closeStore(ann.page, "s1");
-  await expect.poll(kept, SLOW).toEqual(["__Host-x=1", "addressed=1", "signed-in=second", "signing-in=second"]);
+  await expect.poll(kept, SLOW).toEqual(["addressed=1", "signed-in=second", "signing-in=second"]);
 
   await openDuringOutage(ann);
   expect(await whoIsInShop(ann)).toBe("Signed in as second");
   signInElsewhere("fourth");
   await inShop(ann, "#who", `(document.cookie = "visit=1; max-age=999")`);
-  await ann.test.answer("message", KEEP_THEIRS);
   await closeStore(ann.page, "s1");
   await expect.poll(() => undelivered(ann), SLOW).toEqual([]);
 
@@ -80,8 +77,7 @@ test("two computers end with the newest sign-in through refused cookies, an outa
   await signInToShop(ann, "newest");
   await untilKeptHere(ann);
   process.kill(await ann.mainPid(), "SIGKILL");
-  const annAgain = await ann.launchAgain();
-  await annAgain.test.answer("message", KEEP_MINE);
+  await ann.launchAgain();
   await expect.poll(kept, SLOW).toContain("signed-in=newest");
 
   const ben = await ann.launchOnOtherComputer();

@@ -61,7 +61,6 @@ export function createMainCore(parts: MainCoreParts) {
     getAppContext,
     getFreshAccessToken,
     firstWindowLoads,
-    getLanguage: language.selectShellLanguage,
   });
   const broadcast = createBroadcast(shell.windows, log);
   const updates = new Updates({

@@ -87,6 +87,7 @@ export * from "./process/testRunMessages.ts";
 export * from "./requestTracker.ts";
 export * from "./schedules/describeSchedule.ts";
 export * from "./schedules/TaskSchedule.ts";
+export * from "./TableColumns.ts";
 export * from "./textEncoding.ts";
 export * from "./timesSign.ts";
 export * from "./tool-presentation/presentationEntries.ts";

@@ -1,4 +1,3 @@
-// biome-ignore lint/plugin: everybody else gets the builders from here.
 import * as zod from "zod";
 
 export type * from "zod";

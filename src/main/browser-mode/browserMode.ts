@@ -65,7 +65,6 @@ export interface BrowserModeParts {
   getFreshAccessToken(forceRefresh?: boolean): Promise<string | null>;
   /** The stores' routing pack is asked for from then on. */
   firstWindowLoads: Promise<void>;
-  getLanguage(): UiLanguage;
   log: Logger;
   logBrowserMode: LogBrowserMode;
 }
@@ -104,14 +103,12 @@ export function createBrowserMode(parts: BrowserModeParts): BrowserMode {
     async createStoreRuntimes(owner) {
       await endLeftBehind();
       const { createStoreRuntimes } = await import("./runtime/stores/createStoreRuntimes.ts");
-      const { askForNewestSignIn } = await import("./runtime/stores/cookies/askForNewestSignIn.ts");
       return createStoreRuntimes(owner, {
         management: await loadManagement(),
         browserServer,
         trafficRoutingService,
         trafficLog,
         secureStorage: shell.secureStorage,
-        askForNewestSignIn: (...signIn) => askForNewestSignIn(shell.dialogs, parts.getLanguage(), ...signIn),
         userDataPath: shell.app.path("userData"),
         pluginWorkerPath: parts.pluginWorkerPath,
         extraCaPath: settings.extraCaPath,

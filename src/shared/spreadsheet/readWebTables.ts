@@ -1,5 +1,5 @@
+import { TableColumns } from "@korvane/protocol";
 import { sum } from "es-toolkit";
-import type { Token } from "parse5";
 
 /** Counted from 0. */
 export interface TableCell {
@@ -19,31 +19,26 @@ interface Content {
 
 interface OpenTable {
   rows: number;
-  /** Of the cell that is open, or comes next. */
-  column: number;
-  /** Down to which row the cells above take each column. */
-  takenTo: number[];
+  columns: TableColumns;
   cells: (Omit<TableCell, "text"> & { content: Content })[];
-  open?: { rowSpan: number; colSpan: number; contents: Content[]; text: string };
+  open?: Omit<TableCell, "text" | "row"> & { contents: Content[]; text: string };
 }
 
-const UNREAD = /^(?:script|style|xmp|iframe|noembed|noframes)$/;
 const BLOCK = /^(?:p|div|li|d[dt]|h[1-6]|option)$/;
 /** As in browsers. */
 const MOST_COLUMNS_SPANNED = 1000;
 
 /**
  * The filled cells of a web page's tables, one below the other. A table within a cell takes rows and columns of its own,
- * and the cells beside it span them: so each figure stays under its heading. Goes by the tags, as building a page's tree
- * can take minutes.
+ * and the cells beside it span them: so each figure stays under its heading.
  */
 export async function readWebTables(page: string): Promise<TableCell[]> {
-  const { Tokenizer, TokenizerMode } = await import("parse5");
+  const { readHtml } = await import("@korvane/protocol/html");
   const found: Content[] = [];
   const tables: OpenTable[] = [];
 
   function startTable(): OpenTable {
-    const table: OpenTable = { rows: 0, column: 0, takenTo: [], cells: [] };
+    const table: OpenTable = { rows: 0, columns: new TableColumns(), cells: [] };
     tables.push(table);
     return table;
   }
@@ -61,70 +56,53 @@ export async function readWebTables(page: string): Promise<TableCell[]> {
     if (cell) cell.text += text;
   }
 
-  const tokenizer = new Tokenizer(
-    {},
-    {
-      onStartTag({ tagName, attrs }) {
-        if (tagName === "table") {
-          const cell = tables.at(-1)?.open;
-          // As in browsers: outside a cell, the table before ends here, whether it says so or not.
-          if (cell) endText(cell);
-          else endTable();
-          startTable();
-        } else if (/^t[rdh]$/.test(tagName)) {
-          const table = tables.at(-1) ?? startTable();
-          endCell(table);
-          if (tagName === "tr") startRow(table);
-          else startCell(table, attrs);
-        } else if (tagName === "br") add("\n");
-        else if (BLOCK.test(tagName)) add(" ");
-        else if (UNREAD.test(tagName)) tokenizer.state = TokenizerMode.RAWTEXT;
-      },
-      onEndTag({ tagName }) {
-        const table = tables.at(-1);
-        if (tagName === "table") endTable();
-        else if (table && /^t[rdh]$/.test(tagName)) endCell(table);
-        else if (BLOCK.test(tagName)) add(" ");
-      },
-      onCharacter: ({ chars }) => add(chars.replace(/[\t\n\f\r ]+/g, " ")),
-      onWhitespaceCharacter: () => add(" "),
-      onNullCharacter() {},
-      onComment() {},
-      onDoctype() {},
-      onEof() {},
+  readHtml(page, {
+    startElement(name, attributes) {
+      if (name === "table") {
+        const cell = tables.at(-1)?.open;
+        // As in browsers: outside a cell, the table before ends here, whether it says so or not.
+        if (cell) endText(cell);
+        else endTable();
+        startTable();
+      } else if (/^t[rdh]$/.test(name)) {
+        const table = tables.at(-1) ?? startTable();
+        endCell(table);
+        if (name === "tr") startRow(table);
+        else startCell(table, attributes);
+      } else if (name === "br") add("\n");
+      else if (BLOCK.test(name)) add(" ");
     },
-  );
-  // Of a comment without an end, the text is shown: all that follows would belong to it.
-  const lastEnd = page.lastIndexOf("-->") + 1;
-  tokenizer.write(page.slice(0, lastEnd) + page.slice(lastEnd).replaceAll("<!--", ""), true);
+    endElement(name) {
+      const table = tables.at(-1);
+      if (name === "table") endTable();
+      else if (table && /^t[rdh]$/.test(name)) endCell(table);
+      else if (BLOCK.test(name)) add(" ");
+    },
+    addText: (text) => add(text.replace(/[\t\n\f\r ]+/g, " ")),
+  });
   while (tables.length > 0) endTable();
   return stacked(found).cells;
 }
 
 function startRow(table: OpenTable): void {
   table.rows++;
-  table.column = 0;
+  table.columns.startRow();
 }
 
-function startCell(table: OpenTable, attributes: Token.Attribute[]): void {
+function startCell(table: OpenTable, attributes: ReadonlyMap<string, string>): void {
   if (table.rows === 0) startRow(table);
-  while ((table.takenTo[table.column] ?? 0) >= table.rows) table.column++;
-  const spanOf = (name: string) => {
-    const given = Number.parseInt(attributes.find((it) => it.name === name)?.value ?? "", 10);
-    return Math.max(given || 1, 1);
-  };
+  const spanOf = (name: string) => Math.max(Number.parseInt(attributes.get(name) ?? "", 10) || 1, 1);
+  const rowSpan = spanOf("rowspan");
   const colSpan = Math.min(spanOf("colspan"), MOST_COLUMNS_SPANNED);
-  table.open = { rowSpan: spanOf("rowspan"), colSpan, contents: [], text: "" };
+  table.open = { column: table.columns.place(colSpan, rowSpan), rowSpan, colSpan, contents: [], text: "" };
 }
 
 function endCell(table: OpenTable): void {
-  const { open, rows, column, cells, takenTo } = table;
+  const { open, rows, cells } = table;
   if (!open) return;
   endText(open);
-  const { rowSpan, colSpan, contents } = open;
+  const { column, rowSpan, colSpan, contents } = open;
   cells.push({ row: rows - 1, column, rowSpan, colSpan, content: stacked(contents) });
-  for (let at = column; at < column + colSpan; at++) takenTo[at] = rows - 1 + rowSpan;
-  table.column += colSpan;
   table.open = undefined;
 }
 
@@ -147,13 +125,13 @@ function stacked(contents: Content[]): Content {
   return { height, width: Math.max(0, ...contents.map(({ width }) => width)), cells };
 }
 
-function layOut({ rows, takenTo, cells }: OpenTable): Content {
+function layOut({ rows, columns, cells }: OpenTable): Content {
   const tops = startsOf(
     rows,
     cells.map(({ row, rowSpan, content }) => ({ first: row, span: rowSpan, size: content.height })),
   );
   const lefts = startsOf(
-    takenTo.length,
+    columns.width,
     cells.map(({ column, colSpan, content }) => ({ first: column, span: colSpan, size: content.width })),
   );
   const placed = cells.flatMap(({ row, column, rowSpan, colSpan, content }) => {

@@ -1,3 +1,6 @@
+import { TableColumns } from "@korvane/protocol";
+import type { HtmlReader } from "@korvane/protocol/html";
+
 /** As browsers draw them where the page doesn't say otherwise. */
 const BLOCK =
   /^(address|article|aside|blockquote|body|br|caption|center|dd|details|dialog|div|dl|dt|fieldset|figcaption|figure|footer|form|h[1-6]|header|hgroup|hr|legend|li|main|menu|nav|ol|optgroup|option|p|pre|search|section|select|summary|table|title|tr|ul)$/;
@@ -20,11 +23,6 @@ const MOST_DEPTH = 512;
 type Attributes = ReadonlyMap<string, string>;
 
 interface Row {
-  /** For each column, how many rows a merged cell still covers. */
-  before: number[];
-  after: number[];
-  /** At which the next cell stands, unless that is covered. */
-  column: number;
   cells: number;
   hasTable: boolean;
   /** Among the pieces, each that ends a line within a cell. */
@@ -33,7 +31,8 @@ interface Row {
 
 /** What the elements around a text say of it. */
 interface Place {
-  table?: { covered: number[] };
+  /** Of the table's section. */
+  columns?: TableColumns;
   row?: Row;
   rowAt?: number;
   /** Only within a cell. */
@@ -47,7 +46,7 @@ interface Place {
 }
 
 /** Puts down the text of a page as its tags come. It only knows what they say: nothing of style sheets. */
-export class HtmlText {
+export class HtmlText implements HtmlReader {
   private readonly pieces: string[] = [];
   private readonly rows: Row[] = [];
   private readonly open: { name: string; isBlock: boolean; place: Place }[] = [];
@@ -56,6 +55,9 @@ export class HtmlText {
   /** What has come since the last text. */
   private gap = "";
   private hasTags = false;
+
+  /** Of a link without an address for the reader, `addressOf` gives "". */
+  constructor(private readonly addressOf: (href: string) => string) {}
 
   addText(text: string): void {
     const { isKept, column } = this.place;
@@ -87,21 +89,23 @@ export class HtmlText {
     const own = this.placeIn(name, attributes);
     const place = own ? { ...this.place, ...own } : this.place;
     if (this.open.length < MOST_DEPTH) this.open.push({ name, isBlock, place });
+    if (name === "a") this.startLink(this.addressOf(attributes.get("href") ?? ""));
   }
 
   endElement(name: string): void {
+    if (name === "a") this.endLink();
     this.noteTag(name);
     // A stray end within a cell doesn't end what stands around the table.
     const from = TABLE_PART.test(name) ? 0 : (this.place.cellAt ?? 0);
     this.leave(this.open.findLastIndex((it, index) => index >= from && it.name === name));
   }
 
-  startLink(address: string): void {
+  private startLink(address: string): void {
     this.endLink();
     this.link = { address, from: this.pieces.length };
   }
 
-  endLink(): void {
+  private endLink(): void {
     const { address, from } = this.link;
     if (!address) return;
     if (this.pieces.length > from) this.pieces.push(` <${address}>`);
@@ -182,37 +186,27 @@ export class HtmlText {
     const outsideOfRows = { row: undefined, rowAt: undefined, column: undefined, cellAt: undefined };
     if (isA(TABLE)) {
       if (this.place.row) this.place.row.hasTable = true;
-      return { ...outsideOfRows, table: { covered: [] } };
+      return { ...outsideOfRows, columns: new TableColumns(MOST_COLUMNS) };
     }
     if (isA(SECTION) || isA(ROW)) this.leave(this.place.rowAt);
-    const { table = { covered: [] } } = this.place;
-    if (isA(SECTION)) table.covered = [];
+    if (isA(SECTION)) return { ...outsideOfRows, columns: new TableColumns(MOST_COLUMNS) };
     if (isA(ROW)) {
-      const before = table.covered;
-      table.covered = before.map((rows) => rows - 1);
-      const row = { before, after: table.covered, column: 0, cells: 0, hasTable: false, breaks: [] };
+      const { columns = new TableColumns(MOST_COLUMNS) } = this.place;
+      columns.startRow();
+      const row = { cells: 0, hasTable: false, breaks: [] };
       this.rows.push(row);
-      return { ...outsideOfRows, row, rowAt: this.open.length };
+      return { ...outsideOfRows, columns, row, rowAt: this.open.length };
     }
     if (!isA(CELL)) return undefined;
     this.leave(this.place.cellAt);
-    const { row } = this.place;
-    return row && { column: columnIn(row, attributes), cellAt: this.open.length };
+    const { row, columns } = this.place;
+    if (!row || !columns) return undefined;
+    row.cells++;
+    const spanOf = (way: string) => Number(attributes.get(`${way}span`) ?? attributes.get(`aria-${way}span`) ?? 1);
+    return { column: columns.place(spanOf("col"), spanOf("row")), cellAt: this.open.length };
   }
 
   private leave(at = -1): void {
     if (at >= 0) this.open.splice(at);
   }
-}
-
-function columnIn(row: Row, attributes: Attributes): number {
-  const numberOf = (name: string) => Number(attributes.get(name) ?? attributes.get(`aria-${name}`) ?? 1);
-  let { column } = row;
-  while ((row.before[column] ?? 0) > 0) column++;
-  const end = Math.max(column + 1, Math.min(column + numberOf("colspan"), MOST_COLUMNS) || 0);
-  const covers = (numberOf("rowspan") || Number.POSITIVE_INFINITY) - 1;
-  for (let covered = column; covered < Math.min(end, MOST_COLUMNS); covered++) row.after[covered] = covers;
-  row.column = end;
-  row.cells++;
-  return column;
 }

@@ -33,8 +33,6 @@ export interface BrowserManagementResponse {
   status: number;
   /** The JSON value, else the text; null when there is none. */
   body: unknown;
-  /** By the service's clock. */
-  time: number;
 }
 
 export interface BrowserManagementClient extends BrowserManagementClientOptions {
@@ -135,9 +133,8 @@ function requestJson(
         responseSizeBytes: size,
         outcome: ok ? "success" : "http_error",
       });
-      const time = Date.parse(response.headers.get("date") ?? "") || now();
-      noteTime(time);
-      return { ok, status, body: parseBody(text), time };
+      noteTime(Date.parse(response.headers.get("date") ?? "") || now());
+      return { ok, status, body: parseBody(text) };
     } catch (error) {
       const failure = classifyRequestFailure(error, signal.aborted);
       mainNetworkLog.fail(entry.id, failure);

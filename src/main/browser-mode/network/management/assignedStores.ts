@@ -34,14 +34,14 @@ export async function resolveLaunchEnvId(
   return envId;
 }
 
-/** Null when the store no longer has the environment. An answer that doesn't name the store says nothing about it. */
+/** Null when the store or its environment is no longer in the list. An answer without a list says nothing about it. */
 export async function fetchRuntimeBindingSnapshot(
   client: BrowserManagementClient,
   shopId: string,
   envId: string,
 ): Promise<RuntimeBindingSnapshot | null> {
   const envs = await fetchEnvs(client, shopId, "stores:list-for-runtime-watch", "fetch runtime binding snapshot");
-  if (!envs) throw new BrowserManagementError("ENV_CONFIG_FETCH_FAILED", "The list of stores lacks this one");
+  if (!envs) throw new BrowserManagementError("ENV_CONFIG_FETCH_FAILED", "The answer has no list of stores");
   const env = envs.find((candidate) => firstText(candidate, "envId", "id") === envId);
   if (!env) return null;
   return {
@@ -56,7 +56,8 @@ export async function fetchRuntimeBindingSnapshot(
 async function fetchEnvs(client: BrowserManagementClient, storeId: string, logName: string, what: string) {
   const response = await requestBrowserManagement(client, ASSIGNED_STORES_PATH, { logName });
   if (!response.ok) throw refusalOf(response, what);
-  const stores = recordsIn(asRecord(response.body).shops);
-  const store = stores.find((candidate) => firstText(candidate, "shopId", "storeId", "id") === storeId);
-  return store && recordsIn(store.envs);
+  const { shops } = asRecord(response.body);
+  if (!Array.isArray(shops)) return undefined;
+  const store = recordsIn(shops).find((candidate) => firstText(candidate, "shopId", "storeId", "id") === storeId);
+  return recordsIn(store?.envs);
 }

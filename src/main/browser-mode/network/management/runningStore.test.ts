@@ -61,19 +61,23 @@ test("a session that nobody keeps alive makes room, and is told when others have
 });
 
 test("after a company switch, a store's session is released under the company of its launch", async () => {
-  const { management, coordinator, openSessions, logBrowserMode } = await startTestManagement();
+  const { management, services, coordinator, openSessions, logBrowserMode } = await startTestManagement();
   const { sessionId } = await management.prepareStoreRuntimeLaunch("s1");
   const binding = { shopId: "s1", envId: "e1", boundIpId: "ip1", boundIp: "203.0.113.7", launchable: true };
   expect(await management.fetchRuntimeBindingSnapshot("s1", "e1")).toEqual(binding);
   expect(await management.fetchRuntimeBindingSnapshot("s1", "gone")).toBeNull();
   await coordinator.switchCompany("c2");
-  await expect(management.fetchRuntimeBindingSnapshot("s1", "e1")).rejects.toThrow("lacks this one");
+  expect(await management.fetchRuntimeBindingSnapshot("s1", "e1")).toBeNull();
+  services.addFault({ path: "*/shops", status: 200, body: {}, times: 1 });
+  await expect(management.fetchRuntimeBindingSnapshot("s1", "e1")).rejects.toThrow("no list of stores");
 
   const release = () => management.releaseRuntimeSession("s1", sessionId, { getCompanyId: () => "c1" });
+  services.addFault({ path: "*/runtime-sessions/*", method: "DELETE", status: 503, body: {}, times: 1 });
+  await expect(release()).rejects.toThrow("503");
   await release();
   expect(openSessions()).toEqual([]);
   await release();
-  expect(JSON.stringify(logBrowserMode.mock.calls)).not.toContain("release failed");
+  expect(JSON.stringify(logBrowserMode.mock.calls)).not.toContain("release failed: 404");
 });
 
 test("stored cookies come back as the browser takes them, and a failure is not taken for none", async () => {
@@ -96,8 +100,6 @@ test("stored cookies come back as the browser takes them, and a failure is not t
     { name: "d", value: "4", domain: ".a.example", path: "/x", expires: -1, secure: false },
     { name: "d", value: "embedded", domain: ".a.example", path: "/", partitionKey },
   ]);
-  // Its own clock, which it tells in whole seconds.
-  expect(Number((await management.fetchStoreCookies("s1", "e1"))?.time) % 1000).toBe(0);
 
   services.addFault({ path: "*/cookies", status: 500, body: {} });
   await expect(management.fetchStoreCookies("s1", "e1")).rejects.toThrow("fetch cookies failed: 500");

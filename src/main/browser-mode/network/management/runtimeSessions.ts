@@ -63,19 +63,21 @@ export async function heartbeatRuntimeSession(
   return { valid: true };
 }
 
-/** Fails only for the transport. */
+/** Fails while the service is out of order. What it refuses is over. */
 export async function releaseRuntimeSession(
   client: BrowserManagementClient,
   storeId: string,
   sessionId: string,
 ): Promise<void> {
-  const { ok, status } = await requestBrowserManagement(
-    client,
-    endpoint`shops/${storeId}/runtime-sessions/${sessionId}`,
-    { method: "DELETE", logName: "runtime-sessions:release" },
-  );
+  const path = endpoint`shops/${storeId}/runtime-sessions/${sessionId}`;
+  const response = await requestBrowserManagement(client, path, {
+    method: "DELETE",
+    logName: "runtime-sessions:release",
+  });
+  const { ok, status } = response;
   if (ok || status === 404) return;
   client.logBrowserMode("warn", `[browser-management] runtime-sessions:release failed: ${status}`);
+  if (status >= 500) throw refusalOf(response, "release runtime session");
 }
 
 /** Never fails. */

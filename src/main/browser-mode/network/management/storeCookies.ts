@@ -4,7 +4,7 @@ import { type BrowserManagementClient, endpoint, requestBrowserManagement } from
 import { refusalOf } from "./managementErrors.ts";
 
 /** As DevTools takes it: with a `url`, or with `domain` and `path`. */
-export interface BrowserCookie {
+export type BrowserCookie = {
   name: string;
   value: string;
   url?: string;
@@ -17,15 +17,13 @@ export interface BrowserCookie {
   sameSite?: "Strict" | "Lax" | "None";
   /** Of one that a page keeps for where it is embedded. Without this it would take the place of that page's own. */
   partitionKey?: z.infer<typeof PartitionKey>;
-}
+};
 
 const PartitionKey = openRecord({ topLevelSite: z.string(), hasCrossSiteAncestor: z.boolean() });
 
 export interface StoredCookies {
   cookies: BrowserCookie[];
   updatedAt: string | null;
-  /** When the service gave them, by its own clock. */
-  time: number;
 }
 
 /** No time in seconds is this large. */
@@ -45,7 +43,6 @@ export async function fetchStoreCookies(
   return {
     cookies: recordsIn(cookies).flatMap((cookie) => normalizeBackendCookie(cookie) ?? []),
     updatedAt: typeof updatedAt === "string" ? updatedAt : null,
-    time: response.time,
   };
 }
 

@@ -4,7 +4,6 @@ import type { LaunchConfig } from "../../network/management/LaunchConfig.ts";
 import type { StoreInfo } from "../../network/management/StoreInfo.ts";
 import type { RuntimeLifecycle } from "../lifecycle/RuntimeLifecycle.ts";
 import type { BrowserCookies } from "./cookies/BrowserCookies.ts";
-import type { UnsentCookies } from "./cookies/UnsentCookies.ts";
 
 /** The service's runtime session of a store. The heartbeat changes it in place. */
 export interface StoreRuntimeSession {
@@ -29,8 +28,6 @@ export class OpenStore {
   rulePack: AutofillRulePack | null = null;
   /** From the moment at which it is known what the browser begins with. */
   cookies: BrowserCookies | undefined;
-  /** The last that were kept. */
-  unsentCookies: UnsentCookies | undefined;
   private readonly closing = new AbortController();
   private readonly endSteps: (() => void)[] = [];
 

@@ -65,7 +65,7 @@ export class StoreLaunch {
     await this.startProcess(launcher, {
       localProxyPort,
       managedPluginPaths,
-      chooseCookies: (own) => context.cookies.choose(store, own),
+      chooseCookies: (own) => store.cookies?.choose(own),
     });
     this.check();
     await launcher.registerNativePageObserver(store.lifecycle.target, parts.signIn.observePages(store));

@@ -34,8 +34,6 @@ export interface StoreServices {
   browserServer: BrowserServer;
   signIn: StoreSignIn;
   unsentCookies: UnsentCookieStore;
-  /** Asks the person, where both this computer and another one may have signed the store in anew. */
-  askForNewestSignIn(storeName: string, signedInAt: number): Promise<"here" | "service">;
   userDataPath: string;
   /** From the end of one round to the start of the next; 30 s when left out. */
   heartbeatIntervalMs?: number;

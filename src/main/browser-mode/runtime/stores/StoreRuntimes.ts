@@ -32,14 +32,11 @@ export class StoreRuntimes {
 
   constructor(private readonly parts: StoreParts) {
     this.pluginRuns = new PluginRuns(parts);
-    const { management, unsentCookies, askForNewestSignIn, getAppContext, states, now } = parts;
+    const { management, unsentCookies, getAppContext } = parts;
     this.cookies = new StoreCookies({
       management,
       unsentCookies,
-      askForNewestSignIn,
       getAppContext,
-      states,
-      now,
       handBacks: this.handBacks,
       isOpen: (storeId) => this.stores.has(storeId),
     });
@@ -58,7 +55,7 @@ export class StoreRuntimes {
       await this.handBacks.settle(target.storeId);
       const opening = this.openSession(lifecycle, target);
       // Should a close overtake it, this leads to a release, for which a logout or a quit has to wait.
-      this.handBacks.add(target.storeId, opening);
+      this.handBacks.add(target.storeId, () => opening.catch(() => {}));
       launch = await opening;
       await launch.run();
     } catch (error) {
@@ -188,13 +185,14 @@ export class StoreRuntimes {
     const cookieCount = cookies?.length ?? 0;
     logBrowserMode("log", "[browser-mode] cookies prepared for upload", { storeId, envId, cookieCount });
     const event = { runtimeSessionId: sessionId, shopId: storeId, envId, startedAt };
-    this.handBacks.add(storeId, management.logRuntimeAccessEvent("close", event, underItsCompany));
-    if (cookies) this.handBacks.add(storeId, this.cookies.deliver(store, cookies));
+    this.handBacks.add(storeId, () => management.logRuntimeAccessEvent("close", event, underItsCompany));
+    if (cookies) this.cookies.deliver(store, cookies);
   }
 
   private releaseSession(storeId: string, { sessionId, companyId }: Pick<LaunchConfig, "sessionId" | "companyId">) {
-    const release = this.parts.management.releaseRuntimeSession(storeId, sessionId, { getCompanyId: () => companyId });
-    this.handBacks.add(storeId, release);
+    const { management } = this.parts;
+    const underItsCompany = { getCompanyId: () => companyId };
+    this.handBacks.add(storeId, () => management.releaseRuntimeSession(storeId, sessionId, underItsCompany));
   }
 }
 

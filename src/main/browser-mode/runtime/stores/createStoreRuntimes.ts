@@ -29,7 +29,6 @@ export function createStoreRuntimes(owner: StoreOwner, options: StoreRuntimesOpt
     trafficRoutingService: options.trafficRoutingService,
     userDataPath,
     heartbeatIntervalMs: options.heartbeatIntervalMs,
-    askForNewestSignIn: options.askForNewestSignIn,
     unsentCookies: createCookieFolder(resolveUndeliveredCookiesDir(userDataPath), { secureStorage, logBrowserMode }),
     plugins: new ManagedPlugins({ workerPath: pluginWorkerPath, extraCaPath }),
     proxyManager: new ProxyManager({

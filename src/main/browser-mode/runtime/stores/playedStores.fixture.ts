@@ -146,9 +146,7 @@ function playServices(book: Book) {
       fetchLaunchConfig: vi.fn(async (_storeId: string, sessionId: string) => launchConfig(sessionId)),
       heartbeatRuntimeSession: vi.fn(async (): Promise<HeartbeatResult> => ({ valid: true })),
       fetchRuntimeBindingSnapshot: vi.fn(async (): Promise<RuntimeBindingSnapshot | null> => BINDING),
-      fetchStoreCookies: vi.fn(
-        async (): Promise<StoredCookies | null> => ({ cookies: COOKIES, updatedAt: null, time: Date.now() }),
-      ),
+      fetchStoreCookies: vi.fn(async (): Promise<StoredCookies | null> => ({ cookies: COOKIES, updatedAt: null })),
       uploadStoreCookies: vi.fn(async (_storeId: string, _envId: string, _cookies: object[]) => {}),
       logRuntimeAccessEvent: vi.fn(async () => {}),
     },
@@ -185,20 +183,21 @@ function playServices(book: Book) {
       observePages: () => () => {},
     },
     unsentCookies: playUnsentCookies(),
-    askForNewestSignIn: vi.fn(
-      async (_storeName: string, _signedInAt: number): Promise<"here" | "service"> => "service",
-    ),
     userDataPath: "/data",
   };
 }
 
+/** Of one store. */
 function playUnsentCookies(): UnsentCookieStore {
-  const kept = new Map<string, UnsentCookies>();
+  let kept: UnsentCookies[] = [];
   return {
-    // Files in a folder have no order.
-    list: async () => [...kept.values()].reverse(),
-    keep: async (unsent) => void kept.set(unsent.id, unsent),
-    remove: async ({ id }) => void kept.delete(id),
+    list: async () => kept,
+    async keep(unsent) {
+      kept = [unsent];
+    },
+    async remove(unsent) {
+      kept = kept.filter((other) => other !== unsent);
+    },
   };
 }
 

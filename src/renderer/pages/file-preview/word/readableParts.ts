@@ -5,7 +5,8 @@ const WRAPPERS = "sdt, sdtContent, fldSimple, moveTo, customXml, bdo, dir";
 
 /** The document as the reader can show it: without it, rows and sums would be missing, and cells stand in a wrong column. */
 export async function withReadableParts(bytes: Uint8Array): Promise<Uint8Array> {
-  const archive = await JSZip.loadAsync(bytes);
+  // The reader itself compares no checksums.
+  const archive = await JSZip.loadAsync(bytes, { checkCRC32: true });
   for (const part of archive.file(/^word\/[^/]+\.xml$/)) {
     archive.file(part.name, readablePart(await part.async("string")));
   }

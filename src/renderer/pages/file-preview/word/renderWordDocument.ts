@@ -1,5 +1,4 @@
 import { parseAsync, renderDocument } from "docx-preview";
-import { unpackZip } from "#shared/files/unpackZip.ts";
 import { fetchFile, isOldOfficeFile, isProtected, reasonOf, UnreadableFileError } from "#shared/files/unreadable.ts";
 import { tidyDocument } from "./ownStyles.ts";
 import { withReadableParts } from "./readableParts.ts";
@@ -20,8 +19,6 @@ export async function renderWordDocument(url: string, signal: AbortSignal): Prom
   // Not left to the reader: it would show a newer document that is embedded in an old one.
   if (isOldOfficeFile(bytes)) throw new UnreadableFileError(isProtected(bytes) ? "protected" : "oldWordFile");
   try {
-    // The reader compares no checksums.
-    await unpackZip(bytes);
     const nodes: Node[] = await renderDocument(await parseAsync(await withReadableParts(bytes), OPTIONS), OPTIONS);
     tidyDocument(nodes);
     return nodes;

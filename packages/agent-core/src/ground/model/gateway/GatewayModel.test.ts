@@ -1,5 +1,6 @@
+import { execFileSync } from "node:child_process";
 import { EventEmitter, once } from "node:events";
-import { writeFileSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { call, think } from "../../../scripted/Scene.ts";
@@ -659,12 +660,20 @@ test("this turn's picture goes as one, and as a note to a model that refuses it"
   expect(shownBy(window)).toBe("I can't see it.");
 });
 
-test("of a picture that is too large to be shown, the model is told why it can't see it", async () => {
-  const path = join(freshHome(), "camera.jpg");
-  writeFileSync(path, Buffer.alloc(5 * 1024 * 1024 + 1, "\xff\xd8\xff", "latin1"));
-  const { window, asked } = await agentAsking([(reply) => reply.say("It is too large.")]);
-  await window.run("What is this?", { data: { context: { files: [{ name: "camera.jpg", path }] } } });
-  expect(asked[0]?.messages[1]?.content).toContain("more than 5 MB. Make a smaller copy");
+test("a camera's large photo reaches the model smaller, and of one that can't be read it is told why", async () => {
+  const home = freshHome();
+  const files = ["photo.png", "broken.jpg"].map((name) => ({ name, path: join(home, name) }));
+  const [photo = "", broken = ""] = files.map(({ path }) => path);
+  const noise = ["-f", "lavfi", "-i", "nullsrc=s=3000x1000,geq=random(1)*255:random(2)*255:random(3)*255"];
+  execFileSync("ffmpeg", ["-v", "error", ...noise, "-frames:v", "1", photo]);
+  writeFileSync(broken, Buffer.alloc(5 * 1024 * 1024 + 1, "\xff\xd8\xff", "latin1"));
+  const { window, asked } = await agentAsking([(reply) => reply.say("A shoe.")]);
+  await window.run("What are these?", { data: { context: { files } } });
+  expect(statSync(photo).size).toBeGreaterThan(5 * 1024 * 1024);
+  expect(asked[0]?.messages[1]?.content).toMatchObject([
+    { text: expect.stringMatching(/broken\.jpg".*more than 5 MB. Make a smaller copy/) },
+    { image_url: { url: expect.stringMatching(/^data:image\/jpeg;base64,.{1000}/) } },
+  ]);
 });
 
 test("of pictures that are refused together some are shown, and the others when they are looked at", async () => {

@@ -20,6 +20,7 @@ import { ModelHabits } from "./ModelHabits.ts";
 import { notingUsage } from "./notingUsage.ts";
 import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
+import { SmallerPictures } from "./SmallerPictures.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, requestNotesOf, systemPromptOf } from "./systemPrompt.ts";
 import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
@@ -55,6 +56,7 @@ export interface GatewayModelOptions {
 /** A language model behind the AI gateway: GET /models, and streamed POST /chat/completions. */
 export class GatewayModel implements TurnModel {
   #listed: string[] | undefined;
+  readonly #smaller = new SmallerPictures();
   readonly #known = new Map<string, { habits: ModelHabits; window: ContextWindow }>();
 
   constructor(
@@ -164,7 +166,8 @@ export class GatewayModel implements TurnModel {
 
     for (;;) {
       const { system, messages, options, sent, size } = this.#draft(input, model);
-      const request = { model, messages: [system, ...(await withPictures(messages, sent.pictures))], ...options };
+      const shown = await withPictures(messages, sent.pictures, this.#smaller);
+      const request = { model, messages: [system, ...shown], ...options };
       // How many tokens a picture takes, only the service knows.
       const noteCount = (tokens: number) => sent.pictures.length === 0 && window.noteCount(input, size, tokens);
       let hasBegun = false;

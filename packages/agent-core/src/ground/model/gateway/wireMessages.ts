@@ -3,6 +3,7 @@ import { omit, pick, sum, uniq } from "es-toolkit";
 import type { RequestSize } from "./ContextWindow.ts";
 import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
+import type { SmallerPictures } from "./SmallerPictures.ts";
 
 const MOST_PICTURES = 10;
 const LARGEST_BYTES = 5 * 1024 * 1024;
@@ -46,9 +47,9 @@ export function sizeOf(messages: WireMessage[], ...others: unknown[]): RequestSi
   return { messages: sizes, bytes: sum(sizes) + bytesOf(others), thoughts: sum(thoughts.map(bytesOf)) };
 }
 
-export function withPictures(messages: WireMessage[], shown: string[]): Promise<object[]> {
-  const paths = new Set(shown);
-  return Promise.all(messages.map((message) => ("pictures" in message ? withOwnPictures(message, paths) : message)));
+export function withPictures(messages: WireMessage[], shown: string[], smaller: SmallerPictures): Promise<object[]> {
+  const lookAt = async (path: string) => (shown.includes(path) ? pictureAt(path, smaller) : {});
+  return Promise.all(messages.map((message) => ("pictures" in message ? withOwnPictures(message, lookAt) : message)));
 }
 
 /** Strict services want an answer after each of the user's messages and after the last result, and never two. */
@@ -100,11 +101,14 @@ function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
 }
 
 /** The newest pictures go along, if the model takes any. Each of the others becomes a note. */
-async function withOwnPictures({ content, pictures }: { content: string; pictures: string[] }, shown: Set<string>) {
+async function withOwnPictures(
+  { content, pictures }: { content: string; pictures: string[] },
+  lookAt: (path: string) => Promise<Look>,
+) {
   const lines = [content];
   const images: object[] = [];
   for (const path of pictures) {
-    const { url, reason = "" } = shown.has(path) ? await pictureAt(path) : {};
+    const { url, reason = "" } = await lookAt(path);
     if (url) images.push({ type: "image_url", image_url: { url } });
     else lines.push(`[You can't see the picture ${JSON.stringify(path)}${reason}. Say so if it matters.]`);
   }
@@ -112,12 +116,17 @@ async function withOwnPictures({ content, pictures }: { content: string; picture
   return { role: "user", content: images.length > 0 ? [{ type: "text", text }, ...images] : text };
 }
 
-async function pictureAt(path: string): Promise<{ url?: string; reason?: string }> {
+interface Look {
+  url?: string;
+  reason?: string;
+}
+
+async function pictureAt(path: string, smaller: SmallerPictures): Promise<Look> {
   try {
     const stats = await stat(path);
     if (!stats.isFile()) return {};
-    if (stats.size > LARGEST_BYTES) return { reason: TOO_LARGE };
-    const content = await readFile(path);
+    const content = stats.size > LARGEST_BYTES ? await smaller.of(path, stats.mtimeMs) : await readFile(path);
+    if (!content) return { reason: TOO_LARGE };
     const start = content.toString("latin1", 0, 12);
     const type = Object.entries(TYPES).find(([, beginning]) => beginning.test(start))?.[0];
     return type ? { url: `data:image/${type};base64,${content.toString("base64")}` } : {};

@@ -13,7 +13,7 @@ export function cookieSyncDomainOf(loginUrl: string | null | undefined): string 
 }
 
 /** The cloud may name an address instead of a domain. */
-export function hostOfCookie({ domain, url }: Cookie): string {
+function hostOfCookie({ domain, url }: Cookie): string {
   const host = typeof domain === "string" ? domain : (parseUrl(String(url))?.hostname ?? "");
   return host.trim().toLowerCase().replace(/\.+$/, "");
 }

@@ -2,21 +2,18 @@ import { createHash } from "node:crypto";
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile, retryTransientFileOp, systemErrorCode } from "@korvane/files";
-import { checked, z } from "@korvane/protocol";
+import { checked } from "@korvane/protocol";
 import type { SecureStorage } from "@korvane/shell";
 import { once } from "es-toolkit";
 import { LogRateLimiter } from "#shared/logging/LogRateLimiter.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { SerialQueue } from "#shared/SerialQueue.ts";
 import type { LogBrowserMode } from "../../../../telemetry/log/BrowserConsoleLog.ts";
-import { UnsentChanges, type UnsentCookieStore, type UnsentCookies } from "./UnsentCookies.ts";
-
-const FILE_NAME = /^[\da-f]{64}$/;
-const KeptFile = UnsentChanges.extend({ sealedCookies: z.string().optional() });
+import { type CookieOwner, KeptCookies, type UnsentCookieStore, type UnsentCookies } from "./UnsentCookies.ts";
 
 /**
- * A file for each browser's changes. The cookies themselves are in there only once the keyring is open; until then they
- * are in memory and in the browser's profile.
+ * A file for each store. The cookies themselves are in there only once the keyring is open; until then they are in memory
+ * and in the browser's profile.
  */
 export function createCookieFolder(
   folder: string,
@@ -24,8 +21,6 @@ export function createCookieFolder(
 ): UnsentCookieStore {
   const writes = new SerialQueue();
   const kept = new Map<string, UnsentCookies>();
-  /** What an earlier run has sealed, until the keyring opens. */
-  const sealed = new WeakMap<UnsentCookies, string>();
   const failureLog = new LogRateLimiter();
   const load = once(async () => {
     for (const name of await readdir(folder).catch(() => [])) {
@@ -34,11 +29,9 @@ export function createCookieFolder(
       const text = await readFile(path, "utf8").catch(() => undefined);
       if (text === undefined || kept.has(name)) continue;
       try {
-        if (!FILE_NAME.test(name)) throw new Error("A write that broke off has left this file");
-        const { sealedCookies, ...unsent } = checked(KeptFile, JSON.parse(text));
-        const given: UnsentCookies = { ...unsent, ...(sealedCookies && { isSealed: true }) };
-        kept.set(name, given);
-        if (sealedCookies) sealed.set(given, sealedCookies);
+        const unsent = checked(KeptCookies, JSON.parse(text));
+        if (name !== fileNameOf(unsent.owner)) throw new Error("A write that broke off has left this file");
+        kept.set(name, unsent);
       } catch {
         await rm(path, { force: true }).catch(() => {});
       }
@@ -46,16 +39,14 @@ export function createCookieFolder(
   });
 
   async function unseal(unsent: UnsentCookies): Promise<void> {
-    const text = sealed.get(unsent);
-    if (!text || secureStorage.hasRefused()) return;
+    if (!unsent.sealedCookies || secureStorage.hasRefused()) return;
     try {
-      unsent.cookies = JSON.parse(await secureStorage.decrypt(Buffer.from(text, "base64")));
+      unsent.cookies = JSON.parse(await secureStorage.decrypt(Buffer.from(unsent.sealedCookies, "base64")));
     } catch (error) {
       // What was encrypted on another machine can't come back.
       if (systemErrorCode(error) !== "DECRYPTION_FAILED") return;
     }
-    sealed.delete(unsent);
-    delete unsent.isSealed;
+    delete unsent.sealedCookies;
   }
 
   /** A keyring that has refused would ask the person for its password again, at every cookie. */
@@ -72,9 +63,8 @@ export function createCookieFolder(
       const unsent = kept.get(name);
       try {
         if (!unsent) return await retryTransientFileOp(() => rm(path, { force: true }));
-        const { cookies, isSealed: _, ...changes } = unsent;
-        const file: z.infer<typeof KeptFile> = { ...changes, sealedCookies: await seal(cookies) };
-        await replaceFile(path, JSON.stringify(file), { mode: 0o600 });
+        const { cookies, ...state } = unsent;
+        await replaceFile(path, JSON.stringify({ ...state, sealedCookies: await seal(cookies) }), { mode: 0o600 });
       } catch (error) {
         const allowed = failureLog.shouldLog("save");
         const details = { ...summarizeError(error), ...allowed };
@@ -90,19 +80,21 @@ export function createCookieFolder(
       return [...kept.values()];
     },
     keep(unsent) {
-      const name = fileNameOf(unsent);
+      const name = fileNameOf(unsent.owner);
       kept.set(name, unsent);
       return save(name);
     },
     async remove(unsent) {
-      await load();
-      const name = fileNameOf(unsent);
+      const name = fileNameOf(unsent.owner);
+      if (kept.get(name) !== unsent) return;
       kept.delete(name);
       await save(name);
     },
   };
 }
 
-function fileNameOf({ id }: Pick<UnsentCookies, "id">): string {
-  return createHash("sha256").update(id).digest("hex");
+function fileNameOf({ companyId, storeId, envId }: CookieOwner): string {
+  return createHash("sha256")
+    .update(JSON.stringify([companyId, storeId, envId]))
+    .digest("hex");
 }
