@@ -218,7 +218,10 @@ export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {
 
 /** An operation on one thing, described by named values. One without a name is told by these alone. */
 export function operationOn(title: string, name: string, items: NamedValue[]): ShownOperation {
-  return { title, targets: [{ ...(name && { targetObj: { targetObjName: name } }), targetItemList: previewItems(items) }] };
+  return {
+    title,
+    targets: [{ ...(name && { targetObj: { targetObjName: name } }), targetItemList: previewItems(items) }],
+  };
 }
 
 type NamedValue = readonly [key: string, name: string, value: string];

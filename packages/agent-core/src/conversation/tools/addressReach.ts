@@ -48,7 +48,10 @@ export async function requireReachableByName(address: URL, scope: ToolScope): Pr
   );
 }
 
-/** What the user has to allow before this address is opened, if anything. */
+/**
+ * What the user has to allow before this address is opened, if anything. One was given when they have named its site, or
+ * when it stands just so in a page, a search's results or a file of theirs.
+ */
 export function openingOf(address: URL, { run, past }: ToolScope): Operation | undefined {
   const site = siteOf(address);
   if (isWebSearch(address) || isOwnPage(address, run)) return undefined;

@@ -299,6 +299,18 @@ test("a task that was allowed in every run works alone from then on, whatever it
   }
 });
 
+test("what a task's sub-agent was allowed in every run it does alone, too", async () => {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { results, request } = sceneOf(input);
+    const step = request === "Count" ? online : call("spawn_agent", { description: "Count" });
+    yield results.length > 0 ? answer("Done") : step;
+  };
+  const { window } = await signedInAgent({ model });
+  const { runOnce } = await taskIn(window, "Go");
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+});
+
 test.each([false, true])(
   "two sub-agents ask in the main session, and go on after a restart (new turn: %s)",
   async (continuesInNewTurn) => {

@@ -1,6 +1,7 @@
 import { isEqual } from "es-toolkit";
 import type { Leave, Session } from "../../ground/store/Session.ts";
 import { type Task, TaskTable } from "../../ground/store/TaskTable.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
 import { realPathOf } from "./realPathOf.ts";
 import type { Operation, ShownOperation, ToolRun } from "./Tool.ts";
 
@@ -10,29 +11,25 @@ const OUTSIDE = "only with outside text";
 /** How long a yes holds. */
 const [ONCE, ANSWER, CHAT] = ["that one", "until the answer ends", "in this chat"] as const;
 
-/** What the agent asks before it does it. Nothing else decides that, and what isn't here it does at once. */
+/**
+ * What the agent asks before it does it. Nothing else decides that: looking, searching, reading and following a link or a tab
+ * need no yes. In a scheduled task, each yes can also be given for every run, until somebody changes the task's text.
+ */
 // biome-ignore format: a table
 const LEAVE = {
-  //                    "Request   "Execute
-  //                    approval"  automatically"  one yes covers
-  /** Unless somebody gave it: see `isGiven`. */
-  openAddress:         [ASKS,      ASKS,           CHAT],    // that site
-  /** To fill in and to press. A link or a tab only shows something, as an address does. */
-  useStorePage:        [ASKS,      NO,             ANSWER],  // a field's form with its own button, or the buttons of that name; or all of the website
-  /** Everything may be signed in there. */
-  useStandardPage:     [ASKS,      ASKS,           ANSWER],  // the same; when executing automatically, all of the website in this chat
-  runOffline:          [ASKS,      OUTSIDE,        ANSWER],  // the further ones that stay offline
-  runOnline:           [ASKS,      ASKS,           ONCE],
-  /** Outside the chat's folders. What the chat has written there it may read. */
-  readFile:            [ASKS,      NO,             CHAT],    // that folder
-  writeFile:           [ASKS,      NO,             CHAT],    // that folder
-  useService:          [ASKS,      NO,             ANSWER],  // that tool
-  /** A memory, skill, board, alert or task. */
-  keepForLater:        [OUTSIDE,   OUTSIDE,        ANSWER],  // the further ones of that kind
-  /** Git's hooks, autostart files, a new MCP server. */
-  letRunByItself:      [ASKS,      ASKS,           ONCE],
+  //                 "Request   "Execute         one yes
+  //                 approval"  automatically"   holds     and covers
+  openAddress:      [ASKS,      ASKS,            CHAT],    // that site. Not asked for one that was given: see `openingOf`
+  useStorePage:     [ASKS,      NO,              ANSWER],  // a field's form with its button, the buttons of one name, or the website
+  useStandardPage:  [ASKS,      ASKS,            ANSWER],  // the same; when executing automatically, the website in this chat
+  runOffline:       [ASKS,      OUTSIDE,         ANSWER],  // the further commands that stay offline
+  runOnline:        [ASKS,      ASKS,            ONCE],
+  readFile:         [ASKS,      NO,              CHAT],    // that folder outside the chat's own. What the chat wrote there it may read
+  writeFile:        [ASKS,      NO,              CHAT],    // that folder, also for reading
+  useService:       [ASKS,      NO,              ANSWER],  // that tool of a connected service
+  keepForLater:     [OUTSIDE,   OUTSIDE,         ANSWER],  // the further memories, skills, boards, alerts or tasks
+  letRunByItself:   [ASKS,      ASKS,            ONCE],    // Git's hooks, autostart files, a new MCP server
 } satisfies Record<string, [usually: When, automatically: When, holds: Duration]>;
-// In a scheduled task, each yes can also be given for all its runs, until somebody changes the task's text.
 
 type When = typeof ASKS | typeof NO | typeof OUTSIDE;
 type Duration = typeof ONCE | typeof ANSWER | typeof CHAT;
@@ -128,12 +125,16 @@ const leavesOf = (run: ToolRun): Leave[] => [
 
 const withLeave = (leaves: Leave[], leave: Leave) => [...leaves.filter((it) => !isEqual(it, leave)), leave];
 
-const answerOf = ({ turn, parent }: ToolRun) => (parent ?? { turn }).turn.logicalTurnId;
+const answerOf = (run: ToolRun) => turnOf(run).logicalTurnId;
 
-function taskOf({ turn, store, parent }: ToolRun): Task | undefined {
-  const id = turn.taskId ?? parent?.turn.taskId;
-  return id ? new TaskTable(store).find(id) : undefined;
+function taskOf(run: ToolRun): Task | undefined {
+  const { taskId } = turnOf(run);
+  return taskId ? new TaskTable(run.store).find(taskId) : undefined;
 }
+
+/** The chat's own, for which a sub-agent works. */
+const turnOf = ({ session, turn, store }: ToolRun): Turn =>
+  (session.parent && store.turns.find(session.parent.turnId)) ?? turn;
 
 /** All that is done, whatever the card's language. */
 const wordsOf = ({ targets }: ShownOperation) =>

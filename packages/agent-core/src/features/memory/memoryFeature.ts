@@ -51,13 +51,7 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
       const { say } = scope.run;
       const details = content ? { content, type: say(`memory.${type}`), replaces: before } : { content: before };
       return {
-        operation: lastingChange(
-          "memory",
-          scope.run,
-          say(content ? "memory.save" : "memory.forget"),
-          "",
-          details,
-        ),
+        operation: lastingChange("memory", scope.run, say(content ? "memory.save" : "memory.forget"), "", details),
         async work() {
           if (!content && replaces) memories.setStatus(replaces, "deleted");
           if (!content) return { ok: true, data: { forgotten: before }, shownAs: "key-value" };
