@@ -7,7 +7,7 @@ import {
 } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { connectToProfile, findPage, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
-import { launchWithPanel, sendInNewSession, THREAD, textOf } from "./panelInWindow.ts";
+import { launchWithPanel, sendInNewSession, THREAD } from "./panelInWindow.ts";
 import { runStoreTool, storeEvents } from "./storesInWindow.ts";
 import { threadRows } from "./threadInWindow.ts";
 

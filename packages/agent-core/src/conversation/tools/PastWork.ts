@@ -41,8 +41,11 @@ export class PastWork {
       ...requests.filter((request) => !isPasted(request)).map(textOf),
       ...answers.flat().flatMap((it) => (Object(it).isPasted ? [] : String(Object(it).freeText ?? ""))),
     ];
-    // Not in "shop.example.org", nor "localhost" in "localhost:3000".
-    const name = new RegExp(String.raw`(?<![\w-])${escapeRegExp(place)}(?![\w-]|[.:]\w)`, "i");
+    // Not in "shop.example.org", nor within another address, and "localhost" not in "localhost:3000".
+    const name = new RegExp(
+      String.raw`(?<![\w@./=&?%-])(https?://)?([\w-]+\.)*${escapeRegExp(place)}(?![\w-]|[.:]\w)`,
+      "i",
+    );
     return typed.some((text) => name.test(text));
   }
 

@@ -79,7 +79,7 @@ export function noteLeave(leave: Leave, run: ToolRun): void {
   const task = leave.until === "task" && taskOf(run);
   if (task) return void new TaskTable(run.store).save({ ...task, leaves: withLeave(task.leaves ?? [], leave) });
   const chat = chatOf(run);
-  run.store.sessions.update(chat.id, { leaves: withLeave(chat.leaves, leave) });
+  run.store.sessions.update(chat.id, { leaves: withLeave(leavesOfChat(run), leave) });
 }
 
 /** What the chat itself has brought or written there. */
@@ -118,10 +118,11 @@ function choicesOf(act: Act, yeses: Yes[], run: ToolRun): Operation["yeses"] {
   return [...choices.slice(0, 1), ...inEveryRun];
 }
 
-const leavesOf = (run: ToolRun): Leave[] => [
-  ...chatOf(run).leaves.filter(({ until }) => until === "chat" || until === answerOf(run)),
-  ...(taskOf(run)?.leaves ?? []),
-];
+const leavesOf = (run: ToolRun): Leave[] => [...leavesOfChat(run), ...(taskOf(run)?.leaves ?? [])];
+
+/** Those of earlier answers are over. */
+const leavesOfChat = (run: ToolRun) =>
+  chatOf(run).leaves.filter(({ until }) => until === "chat" || until === answerOf(run));
 
 const withLeave = (leaves: Leave[], leave: Leave) => [...leaves.filter((it) => !isEqual(it, leave)), leave];
 
