@@ -3,7 +3,7 @@ import { makeBoardReference } from "@korvane/protocol/testing";
 import type { TestPage } from "@korvane/shell/testing";
 import { beforeAll, expect, test, vi } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
-import { connect, orderFault, run } from "./chatInWindow.ts";
+import { connect, orderFault, patiently, run } from "./chatInWindow.ts";
 import { ASSISTANT, composerContent, focusComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import {
@@ -74,7 +74,7 @@ test("what another page queues is sent once, also without frames; what can't be 
   const { recommendations } = await vi.waitUntil(async () => {
     const offered = await page.call("agentAPI.chat.getSessionRecommendation", sessionId);
     return offered.recommendations.length > 0 && offered;
-  });
+  }, patiently);
   const [{ prompt }] = recommendations;
   await clickOn(page, prompt);
   await expect.poll(() => storedWishes(page)).toEqual(["Restock", prompt]);

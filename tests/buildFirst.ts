@@ -1,14 +1,9 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** Whole-application tests run what is in dist/, and pass on what their browsers keep of it (see KeptScripts). */
-export default function buildFirst(): () => void {
+/** Whole-application tests run what is in dist/. */
+export default function buildFirst(): void {
   buildFor({});
-  const folder = mkdtempSync(join(tmpdir(), "korvane-kept-"));
-  process.env.TESTED_KEPT_SCRIPTS = folder;
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
 /** Builds what such an environment asks for, too. The build gets a process of its own: it must not see NODE_ENV=test. */

@@ -126,7 +126,7 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
     const [start, end] = [texts[0], texts[endCell]];
     if (start && end) getSelection()?.setBaseAndExtent(start, 1, end, endCell ? 0 : end.length);
   };
-  for (const [endCell, text] of [lamp.slice(1), lamp].entries()) {
+  for (const [endCell, text] of [lamp.slice(1), `${lamp}\t1`].entries()) {
     await page.evaluate(selectUpTo, endCell);
     await expectCells(text);
   }
@@ -145,9 +145,13 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   const linesOf = (...rows: number[]) => rows.map((row) => textsIn(row).join("\t")).join("\n");
   await selectCells(page, "A1", "B1");
   await expectCells("order 0/0\torder 0/1");
-  await selectCells(page, "A281", "B2");
-  // It ends before the first letter of A281.
-  await expectCells(linesOf(...range(1, 280)).replace("order 1/0", ""));
+  // Down a column, that column.
+  await selectCells(page, "B281", "B2");
+  await expectCells(
+    range(1, 281)
+      .map((row) => `order ${row}/1`)
+      .join("\n"),
+  );
   await page.press("Control+a");
   await expectCells(linesOf(...range(2000)));
   expect(await accessibilityFaults(page, VIEWER)).toEqual([]);
@@ -228,6 +232,23 @@ test("a picture is turned and copied, a report runs without reading other files,
   );
   await openFile(app, "report.html");
   await expect.poll(() => page.evaluate(() => document.body.dataset.told)).toBe("70,70,refused,undefined,refused");
+
+  for (const [name, shown] of [
+    ["notes.txt", "private"],
+    ["gone.html", "File not found"],
+  ] as const) {
+    writeFileSync(join(home, "links.html"), `<a href="${name}" style="position: fixed; inset: 0">`);
+    await openFile(app, "links.html");
+    const middle = await page.pointOf(`${SHOWN_VIEWER} iframe`);
+    const press = async () => {
+      await page.movePointer(middle);
+      await page.pressPointer();
+      await page.releasePointer();
+      return screenText(page);
+    };
+    await expect.poll(press).toContain(shown);
+  }
+  await openFile(app, "report.html");
 
   drawChart(90);
   await sendFromComposer(page, "hello");
@@ -360,44 +381,57 @@ async function selectTo(page: TestPage, text: string, isStart = false): Promise<
     }
     for (const box of document.querySelectorAll(`${viewer} [data-preview-scroll]`)) {
       box.dispatchEvent(new WheelEvent("wheel", { bubbles: true }));
-      box.scrollTo(0, isAnchor ? 0 : box.scrollTop + 200);
+      box.scrollTo(0, isAnchor ? 0 : box.scrollTop + 400);
     }
     return false;
   };
   await expect.poll(() => page.evaluate(select, SHOWN_VIEWER, text, isStart)).toBe(true);
 }
 
-test("of a report, the whole selection is copied as it is in the file, though most of it isn't in the page", async () => {
+test("a report is copied as it reads, and where most of it isn't in the page, as the lines of its file", async () => {
   const app = await launch();
   const { page, home } = app;
-  const items = range(60).map((item) => `- item ${item} is **new**`);
-  const rows = range(60).map((row) => `| A${row} | Lamp ${row} |`);
-  const code = range(60).map((line) => `   line ${line};`);
-  const table = ["| SKU | Name |", "|---|---|", ...rows];
-  const report = [...items, "", ...table, "", "1. Run", "", "   ```js", ...code, "   ```", "", "End"].join("\n");
-  writeFileSync(join(home, "report.md"), report);
+  const table = ["| | Paid | Refund |", "|---|---|---|", "| L-1 | 12 | |", "| L-2 | | 5 |"];
+  const report = [
+    "Revenue was **$12**, see [the shop](https://shop.example).",
+    ...table,
+    "- one",
+    "  - two",
+    "~~~\na\n\nb\n~~~",
+  ];
+  writeFileSync(join(home, "report.md"), report.join("\n").replace(/\n(?=\| \||- one|~~~\na)/g, "\n\n"));
   await openFile(app, "report.md");
+  await page.click(`${SHOWN_VIEWER} [data-slot=markdown-document] p`);
+  for (const key of ["Control+a", "Control+c"]) await page.press(key);
+  const read = async () => {
+    const [item] = await navigator.clipboard.read();
+    return Promise.all(["text/plain", "text/html"].map(async (type) => (await item?.getType(type))?.text()));
+  };
+  const text = "Revenue was $12, see the shop.\n\nPaid\tRefund\nL-1\t12\t\nL-2\t\t5\none\ntwo\na\n\nb";
+  await expect.poll(() => page.evaluate(read)).toEqual([text, expect.stringMatching(/<table.*<td[^>]*>12<.*<ul/s)]);
+  // In a mail they would lie on top of each other.
+  expect((await page.evaluate(read))[1]).not.toContain("position: absolute");
+
+  const items = range(110).map((item) => `- item ${item} is **new**`);
+  const rows = range(110).map((row) => `| A${row} | Lamp ${row} |`);
+  const code = range(110).map((line) => `line ${line};`);
+  const long = [...items, "", "| SKU | Name |", "|---|---|", ...rows, "", "```js", ...code, "```", "", "End"].join(
+    "\n",
+  );
+  writeFileSync(join(home, "long.md"), long);
+  await openFile(app, "long.md");
   for (const [from = "", to = "", first = from, last = to] of [
-    ["item 1 is", "item 58", "- item 1 is", "item 58"],
-    ["A2", "Lamp 57", rows[2], rows[57]],
-    ["line 3;", "End"],
+    ["item 1 is", "item 105", items[1], items[105]],
+    ["A2", "Lamp 105", rows[2], rows[105]],
+    ["line 3;", "line 105;"],
+    ["SKU", "End", "| SKU"],
   ]) {
     await selectTo(page, from, true);
     await selectTo(page, to);
-    const selected = report.slice(report.indexOf(first), report.indexOf(last) + last.length);
+    const selected = long.slice(long.indexOf(first), long.indexOf(last) + last.length);
     await expectCopied(page, selected);
     expect(await page.evaluate(dragSelected)).toBe(selected);
   }
-  // With what is selected beside the text.
-  const path = join(home, "report.md");
-  await selectTo(page, path, true);
-  await selectTo(page, "item 1 is");
-  await expectCopied(page, `${path}\n- item 0 is **new**\n- item 1 is`);
-  // From the end of a row, of which nothing is selected.
-  await selectTo(page, "Lamp 2", true);
-  await page.evaluate(() => getSelection()?.modify("move", "forward", "lineboundary"));
-  await selectTo(page, "Lamp 57");
-  await expectCopied(page, `\n${rows.slice(3, 58).join("\n")}`);
 });
 
 test("a table can be downloaded, and its reader is told where it goes", async () => {

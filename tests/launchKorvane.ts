@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type LocalServices, type LocalServicesOptions, startLocalServices } from "@korvane/local-services";
@@ -16,7 +16,6 @@ import { getAppProfile } from "../src/main/app/appProfile.ts";
 import { resolveUserDataPaths, type UserDataPaths } from "../src/main/app/userDataPaths.ts";
 import { mainLogPath } from "../src/main/telemetry/log/logFile.ts";
 import type { LogLine } from "../src/main/telemetry/log/MainLog.ts";
-import { KeptScripts } from "./keptScripts.ts";
 
 export const MAIN_SCRIPT = join(import.meta.dirname, "../dist/main/main.js");
 const BOARD_TEMPLATES = join(import.meta.dirname, "../packages/agent-core/catalog/board-templates");
@@ -77,14 +76,9 @@ export type HealthRecord = { type: string; observer: "detached" | "utility" } & 
 /** The built application in a fresh home, with local services of its own. All of it is gone when the test ends. */
 export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korvane> {
   const { services: serviceOptions, prepare, signIn: person, atEnd = withTheTest, ...launch } = options;
-  const keptScripts = process.env.TESTED_KEPT_SCRIPTS;
-  const scripts = keptScripts ? new KeptScripts(keptScripts) : undefined;
-  const startServices = (port?: number) =>
-    startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, port, ...serviceOptions });
-  // Another program may have taken the port.
-  const services = await startServices(scripts?.servicesPort).catch(() => startServices());
+  const services = await startLocalServices({ boardTemplatesDir: BOARD_TEMPLATES, ...serviceOptions });
   atEnd(() => services.close());
-  const machine = createMachine(services, atEnd, scripts);
+  const machine = createMachine(services, atEnd);
   await prepare?.(machine);
   const korvane = await launchOn(machine, launch);
   if (person) await korvane.signIn(person === true ? {} : person);
@@ -92,26 +86,15 @@ export async function launchKorvane(options: KorvaneOptions = {}): Promise<Korva
 }
 
 /** With a fresh home, which goes once the launches in it have ended. */
-function createMachine(services: LocalServices, atEnd: AtEnd, scripts?: KeptScripts): Machine {
+function createMachine(services: LocalServices, atEnd: AtEnd): Machine {
   const home = mkdtempSync(join(tmpdir(), "korvane-home-"));
-  scripts?.putInto(home);
   atEnd(async () => {
     await killAll(() => processFamily(home));
-    scripts?.takeFrom(home);
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
   const paths = resolveUserDataPaths(join(home, ".config", getAppProfile(RELEASE_CHANNEL).appName));
   services.writeSettings(paths.userDataDir);
-  drawAsOnBattery(paths.userDataDir);
   return { home, paths, services, atEnd };
-}
-
-/** 30 frames a second, as for somebody who saves power. Twice as many take the time of what the other tests do. */
-function drawAsOnBattery(userDataDir: string): void {
-  const profileDir = join(userDataDir, "shell-profile");
-  mkdirSync(profileDir, { recursive: true, mode: 0o700 });
-  const settings = { performance_tuning: { battery_saver_mode: { state: 3 } } };
-  writeFileSync(join(profileDir, "Local State"), JSON.stringify(settings));
 }
 
 const withTheTest: AtEnd = (end) =>
@@ -122,7 +105,7 @@ const withTheTest: AtEnd = (end) =>
 async function launchOn(machine: Machine, launch: Launch): Promise<Korvane> {
   const { home, paths, services } = machine;
   const { mainScript = MAIN_SCRIPT, ...options } = launch;
-  const env = { ...services.env, NODE_OPTIONS: process.env.TESTED_NODE_OPTIONS ?? "", ...launch.env };
+  const env = { ...services.env, ...launch.env };
   const app = await launchApp(mainScript, { ...options, home, env });
   machine.atEnd(async (hasFailed) => {
     const unanswered = app.unanswered();

@@ -4,7 +4,7 @@ import { chatRequest, type ModelRequest, type Reply, startModelServer } from "@k
 import { range } from "es-toolkit";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { connect, lastWordOf, snapshot } from "./chatInWindow.ts";
-import { ASSISTANT, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
+import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { clickOn } from "./onScreen.ts";
 import { CARD, launchWithPanel, sendInNewSession, sessionRow, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -153,7 +153,7 @@ test("the plan on the card is the one that is carried out, also when the model w
   expect(approved).toEqual([expect.not.stringContaining("# Old plan")]);
 });
 
-test("what is copied from a message or a plan has its marks, ticks, empty cells and lines, also in a mail", async () => {
+test("what is copied from a message, an output or a plan reads as on the screen, and keeps its table in a mail", async () => {
   const { page } = await launch();
   const read = () =>
     page.evaluate(async () => {
@@ -165,30 +165,13 @@ test("what is copied from a message or a plan has its marks, ticks, empty cells 
     await page.press("Control+c");
     return read();
   };
-  const text = "2. Lamps\n  ☑ Paid\n\tJan\n\t-5\nHose\t7\none\n\ntwo";
-  await page.click(`${ASSISTANT} button[aria-label="New session"]`);
-  await page.click(MESSAGE_FIELD);
-  await page.type("List");
-  await page.press("Shift+Enter");
-  await sendFromComposer(page, "it");
+  const withTable = expect.stringMatching(/<ol start="2".*<table.*>-5<.*<\/table>/s);
+  await sendInNewSession(page, "List it");
   await page.waitFor(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
-  const lines = expect.stringContaining("<code>one\n\ntwo</code>");
-  await expect
-    .poll(() => copy(`${THREAD} [role=log] > :first-child :has(> p)`))
-    .toEqual(["List\nit", expect.stringContaining("List<br>it")]);
-  await expect.poll(() => copy(`${THREAD} [data-text-of]`)).toEqual([text, lines]);
-  expect((await read())[1]).toMatch(/align="right"[^>]*>-5</);
-  // From the first letter behind the tick.
-  await page.evaluate((all) => {
-    const [item, table] = document.querySelectorAll(`${all} li li, ${all} table`);
-    if (item?.lastChild && table) getSelection()?.setBaseAndExtent(item.lastChild, 1, table, 1);
-  }, `${THREAD} [data-text-of]`);
-  await page.press("Control+c");
-  await expect.poll(async () => (await read())[0]).toBe("  ☑ Paid\n\tJan");
-  // A list only in its layout is the browser's.
-  await expect.poll(async () => (await copy("nav[aria-label=Sessions]"))[1]).toContain("display: flex");
+  const answer = `${THREAD} [role=log] div:has(> ol)`;
+  await expect.poll(() => copy(answer)).toEqual(["Lamps\n Paid\nJan\n-5\nHose\t7\n\none\n\ntwo", withTable]);
   await page.click(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
-  await expect.poll(read).toEqual([ARRANGED, lines]);
+  await expect.poll(read).toEqual([ARRANGED]);
 
   await sendFromComposer(page, "Count");
   await pressControl(page, "Allow for this answer", CARD);
@@ -205,7 +188,7 @@ test("what is copied from a message or a plan has its marks, ticks, empty cells 
   await untilReads(page, CARD, "Implement this plan?");
   await page.click(`${THREAD} button[aria-label^="Open plan"]`);
   await page.click(".plan-editor table");
-  await expect.poll(() => copy(".plan-editor")).toEqual([text, lines]);
+  await expect.poll(() => copy(".plan-editor")).toEqual(["Lamps\nPaid\n\tJan\n\t-5\nHose\t7\none\n\ntwo\n", withTable]);
 });
 
 test("two questions with the same id each keep their own answer", async () => {

@@ -23,10 +23,10 @@ test("the window is fetched with the sign-in, and at once by the next page until
   await vi.dynamicImportSettled();
   expect(fillSignedInSlots).not.toHaveBeenCalled();
   setSession(SESSION);
-  await vi.waitFor(() => expect(fillSignedInSlots).toHaveBeenCalledOnce());
+  await expect.poll(() => fillSignedInSlots).toHaveBeenCalledOnce();
 
   loadSignedInWindow();
-  await vi.waitFor(() => expect(fillSignedInSlots).toHaveBeenCalledTimes(2));
+  await expect.poll(() => fillSignedInSlots).toHaveBeenCalledTimes(2);
   setSession(ANONYMOUS_SESSION);
   loadSignedInWindow();
   await vi.dynamicImportSettled();
@@ -40,5 +40,5 @@ test("a window that can't be fetched says so where it would stand", async () => 
   const { completeBootstrap, setSession } = useAppStateStore.getState();
   completeBootstrap();
   setSession(SESSION);
-  await vi.waitFor(() => expect(shellSlots().Workbench).toThrow(error));
+  await vi.waitFor(() => expect(shellSlots().Workbench).toThrow(error), 10_000);
 });

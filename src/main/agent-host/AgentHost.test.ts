@@ -84,8 +84,8 @@ test("agents that never get ready are told of until one does", async () => {
   expect(await page.call("agentAPI.getContextState")).not.toHaveProperty("trouble");
 });
 
-test("a running agent that hangs is told of, until it answers again", async () => {
-  const { agent, page, pass } = await hostAgent();
+test("a running agent that hangs is told of, again where something else has settled that, until it answers", async () => {
+  const { agent, page, pass, troubles } = await hostAgent();
   const waiting: ServerResponse[] = [];
   const server = createServer((_, response) => void waiting.push(response)).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close().closeAllConnections());
@@ -93,7 +93,7 @@ test("a running agent that hangs is told of, until it answers again", async () =
   await agent().start();
   await agent().post({ ...LISTENER, port: Object(server.address()).port });
   const trouble = async () => (await page.call("agentAPI.getContextState")).trouble?.kind;
-  const untilAsked = (times: number) => vi.waitFor(() => expect(waiting).toHaveLength(times));
+  const untilAsked = (times: number) => expect.poll(() => waiting).toHaveLength(times);
 
   await pass(10_000);
   await untilAsked(1);
@@ -104,10 +104,16 @@ test("a running agent that hangs is told of, until it answers again", async () =
   await pass(10_000);
   expect(await trouble()).toBe("unresponsive");
 
+  troubles.clear();
   await pass(10_000);
   await untilAsked(3);
+  await pass(10_000);
+  expect(await trouble()).toBe("unresponsive");
+
+  await pass(10_000);
+  await untilAsked(4);
   waiting.at(-1)?.end("ok");
-  await vi.waitFor(async () => expect(await trouble()).toBeUndefined());
+  await expect.poll(trouble).toBeUndefined();
 });
 
 test("every agent process gets the newest identity for its error reports, and the browser bridge", async () => {

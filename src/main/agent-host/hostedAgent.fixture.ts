@@ -111,6 +111,7 @@ export async function hostAgent({ signedIn = ACME, bridge = "real", ...overrides
     session,
     agentRef,
     host,
+    troubles,
     agents,
     fork,
     exit,

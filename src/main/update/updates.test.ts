@@ -141,6 +141,14 @@ test("a feed that doesn't answer in time counts as a failure of the network", as
 test("a mandatory update replaces a downloaded one, and a window that loads later still learns of it", async () => {
   const { publish, launch } = await installRelease();
   publish("2.0.0");
+  // As soon as it has been downloaded, a window shows it.
+  let mayArrive = false;
+  const { fetch } = globalThis;
+  const held = vi.spyOn(globalThis, "fetch").mockImplementation(async (...request) => {
+    if (`${request[0]}`.endsWith("3.0.0.tar.gz")) await vi.waitUntil(() => mayArrive, 15_000);
+    return fetch(...request);
+  });
+  onTestFinished(() => held.mockRestore());
   const app = await launch();
   const { triggerImmediateCheck } = app.start();
   await app.getUpdate();
@@ -149,6 +157,7 @@ test("a mandatory update replaces a downloaded one, and a window that loads late
   triggerImmediateCheck?.();
   await eventually(() => app.heard("available")).toHaveLength(2);
   expect(app.updates.getPendingMandatoryUpdateNotice()).toMatchObject({ version: "3.0.0" });
+  mayArrive = true;
   await eventually(() => app.heard("downloaded").at(-1)).toMatchObject({ version: "3.0.0", mandatory: true });
   expect(await app.request("get-snapshot")).toMatchObject({ phase: "downloaded", version: "3.0.0", mandatory: true });
   expect(app.updates.getPendingMandatoryUpdateNotice()).toBeNull();

@@ -3,19 +3,26 @@ import { loadable } from "@korvane/shell/page";
 import { minBy } from "es-toolkit";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import type { ExtraProps } from "streamdown";
+import { useTranslation } from "../i18n/useTranslation.ts";
 import { pageSettings } from "../shell/pageSettings.ts";
+import { toast } from "../ui-kit/feedback/toast.ts";
 import { LinkedFileOpener, NamedFiles, ProjectFolder } from "./linkedFileContexts.ts";
 import { MarkdownImage } from "./MarkdownImage.tsx";
 import { MarkdownLink } from "./MarkdownLink.tsx";
 
+/** A place in the text, or an address elsewhere. */
+const NO_FILE = /^(#|\/\/|[a-z][\w+.-]*:|$)/i;
+
 export function ChatLink({ href = "", ...props }: ComponentProps<"a"> & ExtraProps) {
+  const { t } = useTranslation("common");
   const openFile = use(LinkedFileOpener);
   const path = usePathNamedBy(href);
 
   function open(event: MouseEvent) {
-    if (!path || !openFile) return;
+    if (!openFile || (!path && NO_FILE.test(href))) return;
     event.preventDefault();
-    openFile(path);
+    if (path) openFile(path);
+    else toast.error({ title: t("fileNotFound"), description: href });
   }
 
   const look = "wrap-anywhere focus-ring rounded-sm text-primary hover:underline";
@@ -38,9 +45,8 @@ function usePathNamedBy(address: string): string | undefined {
     const named = path ? knownPaths.filter((it) => withSlashes(it).endsWith(end)) : [];
     const newest = withSlashes(named.at(-1) ?? "");
     const around = named.filter((it) => newest.startsWith(withSlashes(it).slice(0, 1 - end.length)));
-    const isWebAddress = /^(#|\/\/|[a-z][\w+.-]*:|$)/i.test(path);
     // Of "sum.md" and "2026/sum.md", the first is meant.
-    return minBy(around, (it) => it.length) ?? (project && !isWebAddress ? project + end : undefined);
+    return minBy(around, (it) => it.length) ?? (project && !NO_FILE.test(path) ? project + end : undefined);
   } catch {
     // A malformed escape names no file.
     return undefined;

@@ -1,6 +1,7 @@
 import { render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { toast } from "../ui-kit/feedback/toast.ts";
 import { ChatMarkdown } from "./ChatMarkdown.tsx";
 import { LinkedFileOpener, NamedFiles, ProjectFolder } from "./linkedFileContexts.ts";
 import { fileUrlToLocalPath } from "./openLinkUrl.ts";
@@ -166,6 +167,10 @@ test("a footnote leads to its own text's note, and a path to its file and pictur
   ]);
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(screen.getAllByRole<HTMLImageElement>("img", { name: "Chart" })[0]?.src).toMatch(/\/home\/u\/chart\.png\?/);
+  const tell = vi.spyOn(toast, "error");
+  await userEvent.click(screen.getByRole("link", { name: "Other" }));
+  expect(tell).toHaveBeenCalledWith({ title: "File not found", description: "other.csv" });
+  expect(screen.queryByRole("dialog")).toBeNull();
   await userEvent.click(screen.getByRole("link", { name: "Shop" }));
   expect(screen.getByRole("dialog")).toHaveTextContent("//shop.example");
 });

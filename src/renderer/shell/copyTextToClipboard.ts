@@ -1,7 +1,4 @@
-/** With `html`, a mail or a spreadsheet gets what is shown. */
-export async function copyTextToClipboard(text: string, html?: string): Promise<void> {
-  if (html && navigator.clipboard?.write)
-    return navigator.clipboard.write([new ClipboardItem({ "text/plain": text, "text/html": html })]);
+export async function copyTextToClipboard(text: string): Promise<void> {
   if (navigator.clipboard?.writeText) return navigator.clipboard.writeText(text);
 
   const area = Object.assign(document.createElement("textarea"), { value: text, readOnly: true });

@@ -2,7 +2,6 @@ import { type RefObject, useEffect } from "react";
 import { translate } from "../i18n/i18n.ts";
 import { toast } from "../ui-kit/feedback/toast.ts";
 import { useLatest } from "../ui-kit/useLatest.ts";
-import { copiedAsShown } from "./copiedAsShown.ts";
 
 /** Gives the text of what is selected in the box, or will; undefined leaves it to the browser. */
 export type CopyPart = (box: HTMLElement, selected: Range) => string | Promise<string> | undefined;
@@ -54,7 +53,9 @@ function copySelected(event: ClipboardEvent): void {
   if ((event.target as HTMLElement).closest(FIELD)) return;
   const text = selectedText();
   if (text === undefined) {
-    copyShown(event);
+    // A mail would lay what is placed one by one over each other.
+    document.body.dataset.copying = "";
+    requestAnimationFrame(() => delete document.body.dataset.copying);
     return;
   }
   event.preventDefault();
@@ -64,15 +65,6 @@ function copySelected(event: ClipboardEvent): void {
   if (isThere) return;
   const copy = navigator.clipboard.write([new ClipboardItem({ "text/plain": text })]);
   copy.catch(() => toast.error(translate("copyFailedPleaseTryAgain")));
-}
-
-function copyShown(event: ClipboardEvent): void {
-  const selection = getSelection();
-  const copied = selection && !selection.isCollapsed && copiedAsShown(selection.getRangeAt(0));
-  if (!copied || event.defaultPrevented) return;
-  event.preventDefault();
-  event.clipboardData?.setData("text/plain", copied.text);
-  event.clipboardData?.setData("text/html", copied.html);
 }
 
 function dragSelected(event: DragEvent): void {
@@ -91,27 +83,7 @@ function selectedText(): ReturnType<CopyPart> {
   const selected = selection.getRangeAt(0);
   const around = elementOf(selected.commonAncestorContainer);
   const box = around?.closest<HTMLElement>(LONG_TEXT) ?? (around && shownIn(around, selected));
-  if (!box) return undefined;
-  const text = copies.get(box)?.(box, selected);
-  if (text === undefined || box.contains(around ?? null)) return text;
-  const [before, after] = textsBeside(box, selection, selected);
-  const withOthers = (own: string) => [before, own, after].filter(Boolean).join("\n");
-  return typeof text === "string" ? withOthers(text) : text.then(withOthers);
-}
-
-/** What is selected before the box and after it, as the browser would copy it. */
-function textsBeside(box: HTMLElement, selection: Selection, selected: Range): string[] {
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
-  const [before, after] = [selected.cloneRange(), selected.cloneRange()];
-  before.setEndBefore(box);
-  after.setStartAfter(box);
-  const texts = [before, after].map((part) => {
-    selection.removeAllRanges();
-    selection.addRange(part);
-    return selection.toString().trim();
-  });
-  if (anchorNode && focusNode) selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
-  return texts;
+  return box ? copies.get(box)?.(box, selected) : undefined;
 }
 
 function elementOf(node: Node | null | undefined): Element | null | undefined {

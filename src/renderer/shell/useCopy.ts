@@ -12,8 +12,8 @@ export function useCopy(shownForMs: number, onCopied?: () => void) {
 
   return {
     isCopied: copies > 0,
-    copy: (text: string, html?: string) =>
-      void copyTextToClipboard(text, html).then(
+    copy: (text: string) =>
+      void copyTextToClipboard(text).then(
         () => {
           setCopies((count) => count + 1);
           onCopied?.();

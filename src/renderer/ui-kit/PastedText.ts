@@ -2,26 +2,19 @@ import { Extension } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
-import { fillFirstRow, textWithCells } from "./textWithCells.ts";
+import { textWithCells } from "./textWithCells.ts";
 
-/** Written by the browser where a selection begins or ends between two cells or paragraphs. It is no line of the text. */
-const SELECTION_EDGE = '<br class="Apple-interchange-newline">';
-
-interface PastedTextOptions {
-  /** What the editor can hold of a text. */
-  heldOf(text: string): string;
-}
+/** Editors write it into what is copied from them. */
+const FROM_EDITOR = "data-pm-slice";
 
 /**
- * What is pasted or dropped says the same as where it was copied. Pages place their texts by CSS, of which an editor knows
- * nothing: "1" and "5.00" side by side would become "15.00", and fields empty. So the HTML gives chips, tables and the like
- * only where it says what the plain text says, which the browser has written as it was seen.
+ * What is pasted or dropped is text. Only what comes from an editor keeps its chips, lists and tables: pages place their
+ * texts by CSS, of which an editor knows nothing, and "1" and "5.00" side by side would become "15.00".
  */
-export const PastedText = Extension.create<PastedTextOptions>({
+export const PastedText = Extension.create({
   name: "pastedText",
   // Whoever else looks at what is pasted sees the text that stays.
   priority: 1000,
-  addOptions: () => ({ heldOf: (text) => text }),
 
   /** It is a step of its own: undo takes back neither what was typed before it nor what was typed after it. */
   dispatchTransaction({ transaction, next }) {
@@ -31,7 +24,6 @@ export const PastedText = Extension.create<PastedTextOptions>({
   },
 
   addProseMirrorPlugins() {
-    const { heldOf } = this.options;
     let brought: DataTransfer | null = null;
     return [
       new Plugin({
@@ -44,17 +36,14 @@ export const PastedText = Extension.create<PastedTextOptions>({
               brought = event.dataTransfer;
             },
           },
-          transformPastedHTML(html) {
-            const { body } = new DOMParser().parseFromString(html, "text/html");
-            const isFilled = fillFirstRow(body, brought?.getData("text/plain") ?? "");
-            return (isFilled ? body.innerHTML : html).replaceAll(SELECTION_EDGE, "");
-          },
+          clipboardTextSerializer: ({ content }) => textOf(content.content),
+          transformPastedHTML: (html) => (html.includes(FROM_EDITOR) || !brought?.getData("text/plain") ? html : ""),
           transformPasted(slice, view) {
             const text = brought?.getData("text/plain").replace(/\r\n?/g, "\n");
             if (!text || view.dragging) return slice;
-            const html = brought?.getData("text/html") ?? "";
-            const seen = textWithCells(text, html);
-            if (html && heldOf(textOf(slice.content.content)) === heldOf(seen)) return slice;
+            const seen = textWithCells(text, brought?.getData("text/html") ?? "");
+            // A page may say that it is an editor.
+            if (textOf(slice.content.content) === seen) return slice;
             const { $from } = view.state.selection;
             return view.someProp("clipboardTextParser", (parse) => parse(seen, $from, true, view)) ?? slice;
           },

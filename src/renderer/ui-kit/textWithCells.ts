@@ -25,7 +25,7 @@ export function textWithCells(copied: string, html: string): string {
     row.append(...bareCells);
   }
   fillFirstRow(body, text);
-  const rows = cellsByRow(body);
+  const rows = cellsByRow(body.querySelectorAll("*"));
   const tabs = sumBy([...rows.values()], ({ length }) => Math.max(length - 1, 0));
   // Where only a row's last cell holds a block, the text has each tab, but that cell on a line of its own.
   const emptyEnds = [...rows.values()].filter((cells) => !lettersOf(cells.at(-1), () => LINE).trim());
@@ -61,18 +61,18 @@ export function textWithCells(copied: string, html: string): string {
  * Browsers copy a row from where the selection begins. Who drags from the first heading leaves out the tick or the empty
  * corner before it, and each figure would stand under its neighbour's heading. Where it began before the table, the text
  * begins with a line break, and the row is whole. So it does behind a corner that holds one, but then the row has the
- * browser's mark of where the selection began. True if the row lacked cells.
+ * browser's mark of where the selection began.
  */
-export function fillFirstRow(body: Element, text: string): boolean {
+function fillFirstRow(body: Element, text: string): void {
   const isWritten = ({ textContent }: Node) =>
     textContent?.trim() ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   const start = document.createTreeWalker(body, NodeFilter.SHOW_TEXT, isWritten).nextNode();
-  const rows = [...cellsByRow(body)];
+  const rows = [...cellsByRow(body.querySelectorAll("*"))];
   const place = rows.findLastIndex(([row]) => row.contains(start));
   const [first, cells] = rows[place] ?? [];
-  if (!first || !cells) return false;
+  if (!first || !cells) return;
   const beganInRow = first.querySelector(".Apple-interchange-newline");
-  if (/^[\r\n]/.test(text) && !beganInRow) return false;
+  if (/^[\r\n]/.test(text) && !beganInRow) return;
   const { colSpan = 1 }: Partial<HTMLTableCellElement> = cells.at(-1) ?? {};
   // Headings that stay while the rows scroll are a table of their own.
   const isHead = first.matches("table:not(:has(tbody)) tr");
@@ -81,7 +81,6 @@ export function fillFirstRow(body: Element, text: string): boolean {
   const width = maxBy(table, ([, { length }]) => length)?.[1].length ?? 0;
   const missing = width - (cells.length - 1 + colSpan);
   for (let count = 0; count < missing; count++) first.prepend(document.createElement("td"));
-  return missing > 0;
 }
 
 /** Of a picture and its name, or a text between margins, a table only gives the places. */

@@ -40,6 +40,17 @@ export function nameChineseFormats(styles: string): string {
   return styles.replace(/<(?:\w+:)?styleSheet\b[^>]*>/, (start) => `${start}<numFmts>${formats.join("")}</numFmts>`);
 }
 
+/** By the library's names. */
+const WEEKDAYS: Record<string, string> = {
+  Sun: "日",
+  Mon: "一",
+  Tue: "二",
+  Wed: "三",
+  Thu: "四",
+  Fri: "五",
+  Sat: "六",
+};
+
 type Format = (code: string, value: number) => string;
 
 /** Literal text, what isn't shown, what stands in brackets, the parts of a date or time, and single signs. */
@@ -78,6 +89,7 @@ export function formatNumber(format: Format, code: string, value: number, shown?
   let toShow = Math.abs(value);
   const lastDigit = section.findLastIndex((token) => DIGIT.test(token));
   const isPart = lastDigit < 0 ? PART_OF_DATE : PART_OF_NUMBER;
+  const isChinese = section.some((token) => /^\[\$-(?:\w*804|zh-CN)/i.test(token));
   const usable = section.map((token, index) => {
     if (/^G(?:eneral|\/)/i.test(token)) return Number.isSafeInteger(value) ? "0" : '""General';
     if (/^(?:\*.|\[\$-)/.test(token)) return "";
@@ -87,7 +99,11 @@ export function formatNumber(format: Format, code: string, value: number, shown?
       toShow /= 1000;
       return "";
     }
-    if (isPart.test(token)) return token.replace(/^a{3,}$/i, (weekday) => "d".repeat(weekday.length));
+    if (isPart.test(token) && (/^a{3}/i.test(token) || (isChinese && /^d{3}/i.test(token)))) {
+      const weekday = WEEKDAYS[format("ddd", toShow)];
+      return `"${token.length > 3 ? "星期" : /^d/i.test(token) ? "周" : ""}${weekday}"`;
+    }
+    if (isPart.test(token)) return token;
     return `"${token.replace(/^!/, "")}"`;
   });
   // The library rounds what the computer holds, which for 1.275 is a trace less.

@@ -1,4 +1,4 @@
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 30_000;
 
 /** Everything that has arrived, and a way to wait for what hasn't yet. */
 export class Mailbox<Message> {

@@ -8,6 +8,7 @@ const SILENCES = 2;
 export interface AgentPulseOptions {
   /** Null while there is no agent to ask. */
   getHttpConfig(): AgentHttpConfig | null;
+  /** Again at each further silence. */
   onSilent(): void;
   /** Only after a silence. */
   onAnswering(): void;
@@ -43,7 +44,7 @@ export class AgentPulse {
     if (this.isStopped) return;
     if (isSilent && current?.port === asked?.port) {
       this.silences++;
-      if (this.silences === SILENCES) onSilent();
+      if (this.silences >= SILENCES) onSilent();
     } else {
       if (this.silences >= SILENCES && current) onAnswering();
       this.silences = 0;

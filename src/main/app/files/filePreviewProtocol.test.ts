@@ -18,7 +18,8 @@ function setUp(content: string | Buffer) {
   writeFileSync(path, content);
   return {
     path,
-    request: async (url: string, init?: RequestInit) => handle.mock.lastCall?.[0](new Request(url, init), ""),
+    request: async (url: string, init?: RequestInit, frame = "") =>
+      handle.mock.lastCall?.[0](new Request(url, init), frame),
   };
 }
 
@@ -62,6 +63,22 @@ test.each([
   const { path, request } = setUp(content);
   const type = (await request(toFilePreviewPathUrl(path)))?.headers.get("content-type") ?? "";
   expect(/charset=(.*)/.exec(type)?.[1] ?? null).toBe(charset);
+});
+
+test("a frame keeps its page when a link in it leads to another file, and shows a text that lies in it", async () => {
+  const { path, request } = setUp("<p>Stock</p>");
+  const notes = `${path}.txt`;
+  writeFileSync(notes, "店铺");
+  const go = async (to: string, frame: string) => {
+    const answer = await request(toFilePreviewPathUrl(to), { headers: { "sec-fetch-dest": "iframe" } }, frame);
+    return [answer?.status, answer?.headers.get("content-type")];
+  };
+  expect([await go(path, "page"), await go(notes, "page"), await go(`${path}.gone`, "page")]).toEqual([
+    [200, "text/html; charset=utf-8"],
+    [204, null],
+    [204, null],
+  ]);
+  expect(await go(notes, "within the page")).toEqual([200, "text/plain; charset=utf-8"]);
 });
 
 /** What becomes of a page whose next piece is always there when it is asked for. */

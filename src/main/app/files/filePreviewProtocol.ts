@@ -2,7 +2,7 @@ import { encodingOf } from "@korvane/protocol";
 import type { Images, Previews } from "@korvane/shell";
 import { filePathOfUrl } from "./filePathOfUrl.ts";
 import { readFirstBytes } from "./readBytes.ts";
-import { notePart } from "./webPageParts.ts";
+import { notePart, showsPage } from "./webPageParts.ts";
 
 const THUMBNAIL_PIXELS = 664;
 /** They know a page's own word for its charset only from this many first bytes. */
@@ -18,9 +18,12 @@ export function registerFilePreviewProtocol({ previews, images }: { previews: Pr
 
     const response = await previews.fetchFile(path, request);
     const isPage = isWholeHtmlPage(path, request, response);
+    // The frame keeps its page: the viewer around it opens any other file in a tab.
+    if (!isPage && showsPage(frame) && request.headers.get("sec-fetch-dest") === "iframe")
+      return new Response(null, { status: 204 });
     await notePart(path, frame, isPage);
+    if (isPage || response.headers.get("content-type") === "text/plain") await nameCharset(response, path);
     if (!isPage) return response;
-    await nameCharset(response, path);
     return withLoadableImages(response, path, request, previews);
   });
 }
@@ -41,11 +44,12 @@ function isWholeHtmlPage(path: string, request: Request, response: Response): bo
   );
 }
 
-/** Without a name, the browser would take a page that names none itself for Western. */
+/** Without a name, the browser would take a text that names none itself for Western. */
 async function nameCharset(response: Response, path: string): Promise<void> {
   const start = await readFirstBytes(path, 64 * 1024).catch(() => Buffer.alloc(0));
   const namesItself = /<meta[^>]+charset/i.test(start.toString("latin1", 0, WHERE_BROWSERS_LOOK));
-  if (!namesItself) response.headers.set("Content-Type", `text/html; charset=${encodingOf(start)}`);
+  const type = response.headers.get("content-type")?.replace(/;.*/, "");
+  if (!namesItself) response.headers.set("Content-Type", `${type}; charset=${encodingOf(start)}`);
 }
 
 async function withLoadableImages(

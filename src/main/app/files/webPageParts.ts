@@ -15,6 +15,8 @@ export async function notePart(path: string, frame: string, isPage: boolean): Pr
   if (!parts.has(path)) parts.set(path, await lastChangeOf(path));
 }
 
+export const showsPage = (frame: string) => pages.has(frame);
+
 /** 0 while all are as the page first found them: a chart that is made anew makes the page another one. */
 export async function lastChangeOfParts(page: string): Promise<number> {
   const changes = Array.from(partsOf.get(page) ?? [], async ([path, before]) => {

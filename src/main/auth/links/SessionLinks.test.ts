@@ -135,6 +135,6 @@ test("other links go to the page once it has loaded, a link without a session is
   await session.openLink("korvane://inbox?hush=1");
   expect(session.heard("deep-link")).toEqual([]);
   await session.shell.test.page().reload();
-  await vi.waitFor(() => expect(session.heard("deep-link")).toEqual(["korvane://inbox?hush=1"]));
+  await expect.poll(() => session.heard("deep-link")).toEqual(["korvane://inbox?hush=1"]);
   expect(readFileSync(mainLogPath(session.paths.userDataDir), "utf8")).not.toMatch(/hush|eyJhbGci|rt-1-/);
 });

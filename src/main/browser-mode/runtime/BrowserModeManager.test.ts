@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { DIRECT, startBrowserRuntime } from "./browserRuntime.fixture.ts";
 
 const LAUNCH = "launching progress progress running";
@@ -77,7 +77,7 @@ test("an overtaken launch ends its own late process, and not that of the launch 
     opened.then(() => kernelProcess.start(onClosed)),
   );
   const overtaken = manager.openRuntime(DIRECT);
-  await vi.waitUntil(() => launcher.launchDirect.mock.lastCall);
+  await expect.poll(() => launcher.launchDirect.mock.lastCall).toBeDefined();
   await manager.closeRuntime(DIRECT);
   const next = manager.openRuntime(DIRECT);
   open();

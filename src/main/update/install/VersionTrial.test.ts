@@ -7,7 +7,7 @@ import { ReleaseFolder } from "./ReleaseFolder.ts";
 import { VersionTrial } from "./VersionTrial.ts";
 
 /** Enough for a small program on a busy machine. */
-const START_LIMIT_MS = 4000;
+const START_LIMIT_MS = 10_000;
 const SIGNALS = ["SIGTERM", "SIGINT", "SIGHUP"] as const;
 afterAll(() => {
   for (const signal of SIGNALS) process.removeAllListeners(signal);
@@ -46,17 +46,15 @@ test.concurrent.each([
   ["gets as far as the agent, and no further", "tell('waiting'); tell('starting'); setInterval(() => {}, 1e6)", FAILED],
   ["is quit", "tell('left')", STAYS],
   ["ends with the session", "process.kill(process.pid, 'SIGTERM')", STAYS],
-  ["waits for somebody to sign in", "tell('waiting'); setTimeout(() => tell('left'), 5000)", STAYS],
+  ["waits for somebody to sign in", "tell('waiting'); setTimeout(() => tell('left'), 11_000)", STAYS],
   ["has proved itself and crashes later", "tell('served'); setTimeout(() => process.exit(1), 100)", STAYS],
-])("a new version that %s", { timeout: 20_000 }, async (_, script, outcome) => {
+])("a new version that %s", async (_, script, outcome) => {
   const { launch, outcome: seen } = install(script);
   await launch();
   expect(seen()).toEqual(outcome);
 });
 
-test("a second launch that is killed changes nothing for the version that the first one watches", {
-  timeout: 20_000,
-}, async () => {
+test("a second launch that is killed changes nothing for the version that the first one watches", async () => {
   const { root, launch, outcome } = install(`
     const { existsSync, writeFileSync } = require("node:fs");
     if (existsSync(__dirname + "/running")) process.kill(process.pid, "SIGKILL");

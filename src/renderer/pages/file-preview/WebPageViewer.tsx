@@ -1,8 +1,11 @@
 import { loadable, onPreviewWish } from "@korvane/shell/page";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
-import { useEffect, useState } from "react";
+import { use, useEffect, useState } from "react";
+import { parseUrl } from "#shared/parseUrl.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { ExternalLinkDialog } from "../../markdown/ExternalLinkDialog.tsx";
+import { LinkedFileOpener } from "../../markdown/linkedFileContexts.ts";
+import { fileUrlToLocalPath } from "../../markdown/openLinkUrl.ts";
 import { Button } from "../../ui-kit/controls/Button.tsx";
 import { FileFrame } from "./FileFrame.tsx";
 import { type PreviewPositionCache, usePreviewPositionCache } from "./PreviewPositionCache.ts";
@@ -28,14 +31,25 @@ export function WebPageViewer({ stat }: ViewerProps) {
   const [askedUrl, setAskedUrl] = useState<string>();
   const [showing, setShowing] = useState(1);
 
+  const openFile = use(LinkedFileOpener);
+  const address = loadable(stat.previewUrl);
+
   useEffect(() => {
-    if (isOnline) return;
-    return onPreviewWish((wish) => {
+    return onPreviewWish(async (wish) => {
+      if (wish.type !== "content" && parseUrl(wish.url)?.origin === new URL(address).origin) {
+        const path = fileUrlToLocalPath(`file://${new URL(wish.url).pathname}`);
+        const linked = await window.filePreviewAPI.stat(path);
+        // The frame itself goes to another page, but shows no other file.
+        const isPage = linked.status === "ready" && linked.renderStrategy === "html-viewer";
+        if (wish.type === "link" || !isPage) openFile?.(path);
+        return;
+      }
+      if (isOnline) return;
       if (wish.type === "content") return setWantsContent(true);
       setAskedUrl(wish.url);
       if (wish.type === "departure") setShowing((number) => number + 1);
     });
-  }, [isOnline]);
+  }, [isOnline, address, openFile]);
 
   function goOnline() {
     if (tab) onlineVersions.set(tab, version);
@@ -67,7 +81,7 @@ export function WebPageViewer({ stat }: ViewerProps) {
         <iframe
           key={`${isOnline} ${showing}`}
           title={stat.fileName}
-          {...accessOf(loadable(stat.previewUrl), isOnline)}
+          {...accessOf(address, isOnline)}
           className="block min-h-0 w-full flex-1"
         />
       </div>

@@ -150,109 +150,57 @@ test.each([
 });
 
 test.each([
-  ["<h2>Stock</h2><ul><li><p>Mug</p></li></ul>", "Stock\n\nMug", "## Stock\n\n- Mug"],
-  [
-    "<table><tr><th>Paid<th>Refund<tr><td><td>5</table>",
-    "Paid\tRefund\n\t5",
-    "| Paid | Refund |\n| --- | --- |\n| | 5 |",
-  ],
-  // Word and Excel write a tab, and the space beside an amount, in HTML as several spaces.
-  [
-    "<h2>Stock</h2><p>1.&nbsp;&nbsp;&nbsp; <b>Mug</b></p>",
-    "Stock\r\n1.\tMug\r\n",
-    "## Stock\n\n1.\u00a0\u00a0\u00a0 **Mug**",
-  ],
-  [
-    "<table><tr><td>Mug<td> $<span>&nbsp;&nbsp; </span>9.90 </table>",
-    "Mug\t $ 9.90 \r\n",
-    "| | |\n| --- | ------ |\n| Mug | $ 9.90 |",
-  ],
-  [
-    "<ol start=2><li>Mug <s>12</s> 9<ul><li>blue</ul><li>Cup</ol>",
-    "2.\tMug 12 9\n    • blue\n3.\tCup\n",
-    "2. Mug ~~12~~ 9\n   - blue\n3. Cup",
-  ],
-  // Behind the marks, words that look like another.
-  ["<ul><li>Cup<li>No. 5</ul>", "• Cup\n• No. 5", "- Cup\n- No. 5"],
-  ["", "Paid\tRefund\n\t5", "```\nPaid\tRefund\n\t5\n```"],
-  ["", " 5\tmugs", "5\tmugs"],
+  ["<h2>Stock</h2><ul><li><p>Mug</p></li></ul>", "Stock\n\nMug", "Stock\n\nMug"],
   ["<div><span>Cup</span><span>1</span><span>5.00</span></div>", "Cup\n1\n5.00", "Cup\n\n1\n\n5.00"],
+  ["", " 5\tmugs\n", "5\tmugs"],
+  ["", "Mug\v5.00", "Mug\n\n5.00"],
+  ["", "Paid\tRefund\n\t5", "```\nPaid\tRefund\n\t5\n```"],
   ["<table><tr><td rowspan=2>#1<td>12<td><tr><td><td>5</table>", "#1\t12\t\n\t5", "```\n#1\t12\t\n\t\t5\n```"],
-  // Mails place their texts by tables in tables.
-  [
-    "<table><tr><td>Order #1<table><tr><td>Mug<td>5</table></table>",
-    "Order #1\nMug\t5",
-    "Order #1\n\n| | |\n| --- | --- |\n| Mug | 5 |",
-  ],
   // Dragged from the first heading, behind an empty corner.
   [
     "<table><tr><th>Paid<th>Refund<tr><td>Mug<td>9<td><tr><td>Cup<td><td>5</table>",
     "Paid\tRefund\nMug\t9\t\nCup\t\t5",
-    "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
+    "```\n\tPaid\tRefund\nMug\t9\t\nCup\t\t5\n```",
   ],
   [
     "<table><tr><th aria-colindex=2>Paid<th aria-colindex=3>Refund<tr><td aria-colindex=1>Mug<td>9<td><tr><td>Cup<td><td>5</table>",
     "Paid\tRefund\nMug\t9\t\nCup\t\t5",
-    "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
-  ],
-  // Dragged from the empty corner itself, which leaves only a mark.
-  [
-    '<table><tr><th><br class="Apple-interchange-newline">Paid<th>Refund<tr><td>Mug<td>9<td><tr><td>Cup<td><td>5</table>',
-    "\tPaid\tRefund\nMug\t9\t\nCup\t\t5",
-    "| | Paid | Refund |\n| --- | --- | --- |\n| Mug | 9 | |\n| Cup | | 5 |",
+    "```\n\tPaid\tRefund\nMug\t9\t\nCup\t\t5\n```",
   ],
   // Dragged from beside the table, whose buttons have no heading.
   [
     "<table><tr><th>Paid<th>Refund<tr><td>9<td><td>Ship<tr><td><td>5<td>Ship</table>",
     "\nPaid\tRefund\n9\t\tShip\n\t5\tShip",
-    "| Paid | Refund | |\n| --- | --- | --- |\n| 9 | | Ship |\n| | 5 | Ship |",
+    "```\nPaid\tRefund\n9\t\tShip\n\t5\tShip\n```",
   ],
-  // What another row lacks is at its end, beside merged cells and without.
-  [
-    "<table><tr><th>Item<th colspan=2>Paid<tr><td>Mug<td>9<td>EUR<tr><td>Sum<td colspan=2>9<tr><td>Tax<td>2</table>",
-    "Item\tPaid\nMug\t9\tEUR\nSum\t9\nTax\t2",
-    "| Item | Paid | |\n| --- | --- | --- |\n| Mug | 9 | EUR |\n| Sum | 9 | |\n| Tax | 2 | |",
-  ],
-  ["", "Mug\v5.00", "Mug\n\n5.00"],
-  // Mails hold these signs as pictures.
-  ["<p><img alt='❌'> Ship the mug</p>", "❌ Ship the mug", "❌ Ship the mug"],
-])("a page pasted into a plan keeps its form only where that says the same: %s", (html, text, markdown) => {
+])("what is pasted into a plan is text, and a refund stays behind its price: %s", (html, text, markdown) => {
   const { paste, written } = open("");
   paste(html, text);
   expect(written()).toBe(markdown);
 });
 
-test("a copied cell goes into the text, a row into the table's cells, and what is typed then stands behind it", () => {
-  const { editor, typeBehind, paste, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
-  typeBehind("Mug", " at ");
-  paste("<table><tr><td>5.00</table>", "5.00");
-  expect(written()).toContain("| Mug at 5.00 | 9 |");
-  typeBehind("Cup", "s");
-  paste("<table><tr><td>Bag<td>2.00</table>", "Bag\t2.00");
-  editor.view.dispatch(editor.state.tr.insertText(" net"));
-  expect(written()).toContain("| Bag | 2.00 net |");
-});
-
 test.each([
-  ["<ul><li>red<li>blue</ul>", "red\nblue", "| Cupred<br>blue | 7 |"],
-  [
-    "<table><tr><td>Bag<ul><li>red<li>blue</ul><td><h3>2</h3></table>",
-    "Bag\nred\nblue\t2",
-    "| Bag<br>red<br>blue | 2 |",
-  ],
-  // Text with a table in it stays in its cell, whose neighbours are somebody's work.
-  [
-    "<p>Sale</p><table><tr><td>Bag<td>2<tr><td><td>3</table>",
-    "Sale\nBag\t2\n\t3",
-    "| CupSale<br>Bag \\| 2<br>\\| 3 | 7 |",
-  ],
-  ["", "Bag\t2\n\n\t\n\t5\n", "| Bag | 2 |\n| | |\n| | 5 |"],
-  // Spreadsheets put quotes around a cell of several lines.
-  ["<table><tr><td>Bag<br>red<td>2</table>", '"Bag\nred"\t2', "| Bag<br>red | 2 |"],
-  ["<table><tr><td>Bag<td rowspan=2>2<tr><td>Hat</table>", "Bag\t2\nHat", "| Bag | 2 |\n| Hat | |"],
-])("a table stays whole, whatever is pasted into a cell: %s", (html, text, rows) => {
+  ["<table><tr><td>5.00</table>", "5.00", "Cup5.00"],
+  ["<ul><li>red<li>blue</ul>", "red\nblue", "Cupred<br>blue"],
+  ["<p>Sale</p><table><tr><td>Bag<td>2<tr><td><td>3</table>", "Sale\nBag\t2\n\t3", "CupSale<br>Bag \\| 2<br>\\| 3"],
+])("a table stays whole, whatever is pasted into a cell: %s", (html, text, cell) => {
   const { typeBehind, paste, written } = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
   typeBehind("Cup", "");
   paste(html, text);
-  expect(written()).toBe(`| Mug | 9 |\n|-|-|\n${rows}`);
+  expect(written()).toBe(`| Mug | 9 |\n|-|-|\n| ${cell} | 7 |`);
+});
+
+test("what is cut from a plan keeps its form, except within a table", () => {
+  const steps = "2. Mug ~~12~~ 9\n   - blue\n3. Cup";
+  const table = "| | Paid |\n| --- | --- |\n| Cup | 5 |";
+  const { editor } = open(`${steps}\n\n${table}`);
+  const { dom, text } = editor.view.serializeForClipboard(editor.state.doc.slice(0, editor.state.doc.content.size));
+  expect(text).toBe("Mug 12 9\nblue\nCup\n\tPaid\nCup\t5\n");
+  const { paste, written } = open("");
+  paste(dom.innerHTML, text);
+  expect(written().trim()).toBe(`${steps}\n\n${table}`);
+  const other = open("| Mug | 9 |\n|-|-|\n| Cup | 7 |");
+  other.typeBehind("Cup", "");
+  other.paste(dom.innerHTML, text);
+  expect(other.written()).toMatch(/\n\| CupMug 12 9<br>blue<br>Cup<br>\S* Paid<br>Cup \S* 5 \| 7 \|$/);
 });

@@ -3,14 +3,11 @@ import { Extension, type Extensions, Mark, Node } from "@tiptap/core";
 import { ListItem, OrderedList, TaskItem, TaskList } from "@tiptap/extension-list";
 import { renderTableToMarkdown, Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import { Markdown } from "@tiptap/markdown";
-import { closeHistory } from "@tiptap/pm/history";
-import { DOMSerializer, Fragment, Slice } from "@tiptap/pm/model";
-import { Plugin, Selection } from "@tiptap/pm/state";
-import { handlePaste as fillCells, isInTable } from "@tiptap/pm/tables";
-import type { EditorProps } from "@tiptap/pm/view";
+import { Fragment, type ResolvedPos, Slice } from "@tiptap/pm/model";
+import { Plugin } from "@tiptap/pm/state";
+import { isInTable } from "@tiptap/pm/tables";
+import type { EditorView } from "@tiptap/pm/view";
 import { StarterKit } from "@tiptap/starter-kit";
-import { uniqBy } from "es-toolkit";
-import { readAsShown } from "../../shell/copiedAsShown.ts";
 import { PastedText, textOf } from "../../ui-kit/PastedText.ts";
 
 /** What a plan may hold, and how it is read from and written to Markdown. */
@@ -24,137 +21,46 @@ export function planExtensions(): Extensions {
     Picture,
     PlainTable.configure({ resizable: true }),
     TableRow,
-    // Markdown has no other blocks in a cell: the orders in a mail's tables of tables would get lost. Nor are cells merged,
-    // or columns as wide as they were. Reading that from each cell's table takes half a minute for 5,000 rows.
-    ...[TableHeader, TableCell].map((cell) =>
-      cell.extend({
-        content: "paragraph+",
-        addAttributes() {
-          const always = (value: number | null) => ({ default: value, parseHTML: () => value });
-          return { ...this.parent?.(), colspan: always(1), rowspan: always(1), colwidth: always(null) };
-        },
-      }),
-    ),
+    // Markdown has no other blocks in a cell.
+    ...[TableHeader, TableCell].map((cell) => cell.extend({ content: "paragraph+" })),
     TaskList,
     TaskItem.configure({ nested: true }),
     PlanAdjacentStrong,
     MarkdownWithFigures,
-    PastedText.configure({ heldOf }),
+    PastedText,
     PastedLines,
-    CopiedText,
   ];
 }
 
-/**
- * Without empty lines and the spaces around the others, which Markdown doesn't keep. In HTML a tab may be several spaces, and
- * so may the one within an amount. Only the text has the marks of a list, from Word and LibreOffice, before words that may
- * look like another ("• No. 5"), and the quotes that spreadsheets put around a cell of several lines. Any other sign counts:
- * of "✅" and "❌", which mails hold as pictures, the HTML would leave nothing.
- */
-const heldOf = (text: string) =>
-  text
-    .replace(/"/g, "")
-    .replace(/\u00a0/g, " ")
-    .replace(/^ +| +$/gm, "")
-    .replace(/ +/g, " ")
-    .replace(/ ?\t ?/g, " ")
-    .replace(/^(([•◦▪·☑☐o§*–-]|\w{1,4}[.)]) )+/gm, "")
-    .split("\n")
-    .filter(Boolean)
-    .join("\n");
-
-/** Nor does it keep a tab before a line: the refund in a row without an order would move under the price. */
+/** Markdown keeps no tab before a line: the refund in a row without an order would move under the price. */
 const PastedLines = Extension.create({
   name: "pastedLines",
   addProseMirrorPlugins: () => [
-    new Plugin({ props: { clipboardTextParser: readLines, transformPasted: withoutOnlyCell, handlePaste: fillTable } }),
+    new Plugin({
+      props: {
+        clipboardTextParser: readLines,
+        // A list in a cell would tear the table in two.
+        transformPasted: (slice, view) =>
+          isInTable(view.state)
+            ? readLines(textOf(slice.content.content), view.state.selection.$from, true, view)
+            : slice,
+      },
+    }),
   ],
 });
 
-const readLines: EditorProps["clipboardTextParser"] = (text, { parent }, _isPlain, { state }) => {
+function readLines(copied: string, { parent }: ResolvedPos, _isPlain: boolean, { state }: EditorView): Slice {
   const { schema } = state;
-  if (parent.type.spec.code) return new Slice(Fragment.from(schema.text(text)), 0, 0);
+  const text = copied.replace(/^\n+|\n+$/g, "");
   const lines = text.split("\n").filter((line) => line.trim());
-  const toParagraph = (line: string) => schema.node("paragraph", null, line ? schema.text(line) : undefined);
-  const toCell = (words: string) => schema.node("tableCell", null, toParagraph(words));
-  const toRow = (line: string) => schema.node("tableRow", null, line.split("\t").map(toCell));
-  if (isInTable(state)) {
-    // An empty row holds its tabs, and stays: the prices below it belong to the products beside them.
-    const rows = text.split("\n").filter(Boolean).map(toRow);
-    const isTable = text.includes("\t") && uniqBy(rows, ({ childCount }) => childCount).length === 1;
-    if (isTable) return new Slice(Fragment.from(rows), 0, 0);
-    // Text with a table in it would overwrite the cells around. Markdown holds no tabs in a cell.
-    return Slice.maxOpen(Fragment.from(lines.map((line) => toParagraph(line.replaceAll("\t", " | ")))));
+  const isInCell = isInTable(state);
+  if (parent.type.spec.code || (!isInCell && lines.length > 1 && /^ |\t/m.test(text))) {
+    const code = schema.text(text);
+    return new Slice(Fragment.from(parent.type.spec.code ? code : schema.node("codeBlock", null, code)), 0, 0);
   }
-  if (lines.length > 1 && /^ |\t/m.test(text))
-    return new Slice(Fragment.from(schema.node("codeBlock", null, schema.text(text))), 0, 0);
-  return Slice.maxOpen(Fragment.from(lines.map(toParagraph)));
-};
-
-/** A single cell, such as a price, is its text. As a table it would cut a sentence in two, and replace a whole cell. */
-const withoutOnlyCell: EditorProps["transformPasted"] = (slice) => {
-  let { content } = slice;
-  while (content.childCount === 1 && content.firstChild?.type.spec.tableRole) content = content.firstChild.content;
-  return content === slice.content || content.firstChild?.type.spec.tableRole
-    ? new Slice(withEvenRows(slice.content), slice.openStart, slice.openEnd)
-    : Slice.maxOpen(content);
-};
-
-/** What a row lacks is at its end. The library puts it in front of some, whose prices then stand under another heading. */
-function withEvenRows({ content }: Fragment): Fragment {
-  const width = Math.max(...content.map(({ childCount }) => childCount));
-  return Fragment.from(
-    content.map((node) => {
-      if (node.isTextblock || node.isLeaf) return node;
-      if (node.type.name !== "tableRow") return node.copy(withEvenRows(node.content));
-      const missing = Array.from({ length: width - node.childCount }, () =>
-        node.type.schema.node("tableCell", null, node.type.schema.node("paragraph")),
-      );
-      return node.copy(node.content.append(Fragment.from(missing)));
-    }),
-  );
+  const toText = (line: string) => schema.text(isInCell ? line.replaceAll("\t", " | ") : line);
+  return Slice.maxOpen(Fragment.from(lines.map((line) => schema.node("paragraph", null, toText(line)))));
 }
-
-/** The library's own text has neither marks nor ticks, and each cell on a line of its own. */
-const CopiedText = Extension.create({
-  name: "copiedText",
-  priority: 1000,
-  addProseMirrorPlugins: () => [new Plugin({ props: { clipboardTextSerializer: writeAsShown } })],
-});
-
-const writeAsShown: EditorProps["clipboardTextSerializer"] = ({ content }, { dom, state }) => {
-  for (let part = content; part.childCount === 1 && part.firstChild?.isBlock; part = part.firstChild.content) {
-    // A single text goes without the mark of its list, as it does from other pages.
-    if (part.firstChild.isTextblock) return textOf(part.firstChild.children);
-  }
-  const root = document.createElement("div");
-  const shell = content.firstChild?.type.spec.tableRole === "row" ? document.createElement("table") : root;
-  if (shell !== root) root.append(shell);
-  shell.append(DOMSerializer.fromSchema(state.schema).serializeFragment(content));
-  root.className = dom.className;
-  root.style.userSelect = "text";
-  const { $from } = state.selection;
-  let first = shell.firstElementChild;
-  for (let depth = 1; first; depth++, first = first.firstElementChild) {
-    if (first instanceof HTMLOListElement) first.start += $from.index(depth);
-    if (first instanceof HTMLLIElement && $from.parentOffset > 0) first.dataset.mark = "";
-  }
-  return readAsShown(root, dom.parentElement ?? dom).text;
-};
-
-/** A table among texts would tear this one in two, and a price off its product: its lines fill cells, too. */
-const fillTable: EditorProps["handlePaste"] = (view, event, slice) => {
-  view.dispatch(closeHistory(view.state.tr));
-  if (fillCells(view, event, slice)) {
-    // The filled cells stay selected, so the next letter would take the place of a price.
-    const { doc, selection, tr } = view.state;
-    view.dispatch(closeHistory(tr).setSelection(Selection.near(doc.resolve(selection.to), -1)));
-    return true;
-  }
-  const { content } = slice.content;
-  if (!isInTable(view.state) || content.every(({ type }) => type.name === "paragraph" || type.isInline)) return false;
-  return view.pasteText(textOf(content), event);
-};
 
 /** Unlike the usual one it keeps a picture that stands alone, and its text never turns into a list or a heading. */
 const Paragraph = Node.create({
@@ -162,18 +68,7 @@ const Paragraph = Node.create({
   priority: 1000,
   group: "block",
   content: "inline*",
-  parseHTML: () => [
-    { tag: "p" },
-    // What holds a table only gives it its place, as in mails.
-    { tag: ":is(table, tbody, tr, td, th):has(table)", skip: true, priority: 100 },
-    // In a cell their lines are paragraphs. They would tear the table in two.
-    {
-      tag: "ul, ol, li, h1, h2, h3, h4, h5, h6, blockquote, pre, hr",
-      skip: true,
-      context: "tableCell//|tableHeader//",
-      priority: 100,
-    },
-  ],
+  parseHTML: () => [{ tag: "p" }],
   renderHTML: () => ["p", 0],
   parseMarkdown: (token, { createNode, parseInline }) => createNode("paragraph", {}, parseInline(token.tokens ?? [])),
   renderMarkdown: (node, { renderChildren }) =>

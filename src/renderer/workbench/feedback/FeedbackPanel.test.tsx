@@ -83,7 +83,7 @@ test("the form says what it lacks, and a refusal is reported in the gateway's wo
   fillIn();
   fetch.mockResolvedValue(Response.json({ detail: "The table is full" }, { status: 500 }));
   fireEvent.click(submitButton());
-  await vi.waitFor(() => expect(toasts).toEqual(["Submit failed"]));
+  await expect.poll(() => toasts).toEqual(["Submit failed"]);
   expect(vi.mocked(pageReporter.report).mock.calls).toMatchObject([
     [{ message: "The table is full" }, { component: "feedback", stage: "request", code: "HTTP_500" }],
   ]);
@@ -98,6 +98,6 @@ test("the late answer to a cancelled form leaves the next one open", async () =>
   fireEvent.keyDown(document.body, { key: "Escape" });
   act(openFeedback);
   await act(async () => answer.resolve(new Response(null, { status: 204 })));
-  await vi.waitFor(() => expect(toasts).toEqual(["Feedback submitted. Thanks for your input."]));
+  await expect.poll(() => toasts).toEqual(["Feedback submitted. Thanks for your input."]);
   expect(panel()).not.toBeNull();
 });

@@ -169,7 +169,7 @@ test.each(["stop", "kill"])("after a %s, the model hears which call may have bee
   const answers = usualAnswersTo(asked).map(({ cardId }) => ({ cardId, actionId: "allow_once" }));
   await window.send(null, { ...answerFieldsFor(asked), answers });
   const log = join(companyFolderIn(home), "sessions", sessionId, "log.txt");
-  await vi.waitUntil(() => existsSync(log));
+  await expect.poll(() => existsSync(log)).toBe(true);
   if (how === "stop") await window.control("session", "stop", { id: sessionId });
   else agent.kill();
   const after = how === "stop" ? window : (await signedInAgent({ home })).window;

@@ -702,7 +702,7 @@ test("a sub-agent's command names the script of another that works beside it", a
     else if (JSON.stringify(messages.at(-1)).includes("Write"))
       yield call("write", { path: script, content: "reboot" });
     else {
-      await vi.waitUntil(() => existsSync(script));
+      await expect.poll(() => existsSync(script)).toBe(true);
       yield call("exec", { command: "sh a.sh", connects: true });
     }
   };
@@ -742,7 +742,7 @@ test("a command's answer names the script that another sub-agent has changed mea
     else if (JSON.stringify(messages.at(-1)).includes("Write"))
       yield* [call("write", { path: script, content: "ls" }), call("exec", { command: "sh a.sh" })];
     else {
-      await vi.waitUntil(() => existsSync(script));
+      await expect.poll(() => existsSync(script)).toBe(true);
       yield call("edit", { path: script, oldText: "ls", newText: "pwd" });
     }
   };

@@ -65,16 +65,17 @@ export function guardFrames(pipe: DevToolsPipe, host: DevToolsSession, owner: Fr
 function hearWishes(frame: DevToolsSession, previews: string, { presses, onPreviewWish }: FrameOwner): void {
   let preview: string | undefined;
   const leadsAway = (url: string) => preview && /^https?:/.test(url) && !url.startsWith(previews);
+  const isBeside = (url: string) => preview && url.startsWith(previews);
   frame.on("Page.frameNavigated", ({ frame: { id, url } }) => {
     if (url.startsWith(previews)) preview ??= id;
   });
   frame.on("Page.windowOpen", ({ url, userGesture }) => {
-    if (userGesture && leadsAway(url)) onPreviewWish({ type: "link", url });
+    if (userGesture && (leadsAway(url) || isBeside(url))) onPreviewWish({ type: "link", url });
   });
   frame.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
-    if (!leadsAway(url)) return;
     // What lies in it, such as a map, is content. Loaded again, one that nobody has pressed would only go there again.
     const isDeparture = frameId === preview && presses.hasAnyIn(frameId);
-    onPreviewWish(isDeparture ? { type: "departure", url } : { type: "content" });
+    if (isDeparture && (leadsAway(url) || isBeside(url))) onPreviewWish({ type: "departure", url });
+    else if (leadsAway(url)) onPreviewWish({ type: "content" });
   });
 }

@@ -60,7 +60,7 @@ test("feedback is copied to the cloud only once the agent has it, and the copy's
   await expect(rate()).rejects.toThrow("refused");
   await transport.submitFeedback("s", "t", "up");
   await rate();
-  await vi.waitFor(() => expect(logged).toHaveBeenCalledWith("[feedback] cloud sync failed", expect.anything()));
+  await expect.poll(() => logged).toHaveBeenCalledWith("[feedback] cloud sync failed", expect.anything());
   expect(sync.mock.calls).toEqual([
     [{ sessionId: "s", turnId: "t", value: "down", tags: ["slow"], reason: "private words", ...context }],
   ]);

@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render, screen } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { ChatTransport } from "../../runtime/transport/ChatTransport.ts";
 import { ContextFiles } from "./ContextFiles.tsx";
@@ -34,5 +34,5 @@ test("the list opens for a new file, but not over a question, which also closes 
   await make("orders.csv");
   await screen.findByRole("dialog");
   rerender(show(true));
-  await vi.waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  await expect.poll(() => screen.queryByRole("dialog")).toBeNull();
 });

@@ -1,4 +1,5 @@
 import { type MouseEvent, useState } from "react";
+import { isDrawn } from "../virtual/listSelection.ts";
 import { VirtualPreviewList } from "../virtual/VirtualPreviewList.tsx";
 import {
   clickedAnchorOf,
@@ -49,7 +50,7 @@ function Blocks({ source, blocks }: { source: string; blocks: MarkdownNode[] }) 
       count={blocks.length}
       estimateSize={() => 64}
       positionKey={BLOCKS_POSITION_KEY}
-      copyPart={(box, selected) => selectedSource(source, box, selected)}
+      copyPart={(box, selected) => (isDrawn(box, selected) ? undefined : selectedSource(source, box, selected))}
       className="h-full select-text px-8 py-7"
       contentClassName="wrap-break-word mx-auto max-w-190 text-[15px]/8"
       renderItem={({ index }) => <MarkdownBlock node={blocks[index]} />}

@@ -3,7 +3,7 @@ import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { useFilePreviewTexts } from "../useFilePreviewTexts.ts";
 import { VirtualText } from "../virtual/VirtualText.tsx";
 import { MarkdownContent } from "./MarkdownContent.tsx";
-import type { MarkdownElement, MarkdownNode } from "./markdownTree.ts";
+import { type MarkdownElement, type MarkdownNode, sourceOf } from "./markdownTree.ts";
 import { usePositionKey } from "./usePositionKey.ts";
 
 const LINE_HEIGHT = 24;
@@ -38,14 +38,17 @@ export function MarkdownCodeBlock({ node }: { node: MarkdownElement }) {
           {...named(t("downloadCode"))}
         />
       </div>
-      <div className="mt-3" style={{ height: `min(60vh, ${code.split("\n").length * LINE_HEIGHT}px)` }}>
+      <div
+        data-source={sourceOf(node)}
+        className="mt-3"
+        style={{ height: `min(60vh, ${code.split("\n").length * LINE_HEIGHT}px)` }}
+      >
         <VirtualText
           content={code}
           lineHeight={LINE_HEIGHT}
           className="font-mono text-[13px]"
           positionKey={positionKey}
           lineNumbers
-          lineStarts={(inner.properties.dataSource as number[] | undefined)?.slice(2)}
         />
       </div>
     </CodeBlockContainer>

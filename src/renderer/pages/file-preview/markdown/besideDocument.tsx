@@ -1,6 +1,7 @@
 import { toFilePreviewPathUrl } from "@korvane/protocol";
 import { loadable } from "@korvane/shell/page";
-import { type ComponentProps, createContext, use } from "react";
+import { type ComponentProps, createContext, type MouseEvent, use } from "react";
+import { LinkedFileOpener } from "../../../markdown/linkedFileContexts.ts";
 import { MarkdownImage } from "../../../markdown/MarkdownImage.tsx";
 import { MarkdownLink } from "../../../markdown/MarkdownLink.tsx";
 import { resolveBeside } from "./resolveBeside.ts";
@@ -15,5 +16,11 @@ export function DocumentImage({ src = "", ...props }: ComponentProps<"img">) {
 
 export function DocumentLink({ href = "", ...props }: ComponentProps<"a">) {
   const path = resolveBeside(use(DocumentPath), href);
-  return <MarkdownLink {...props} href={path ? `file://${new URL(toFilePreviewPathUrl(path)).pathname}` : href} />;
+  const openFile = use(LinkedFileOpener);
+  function open(event: MouseEvent) {
+    if (!path || !openFile) return;
+    event.preventDefault();
+    openFile(path);
+  }
+  return <MarkdownLink {...props} href={href} onClick={open} />;
 }

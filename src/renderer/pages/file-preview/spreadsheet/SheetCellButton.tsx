@@ -8,6 +8,7 @@ import type { SpreadsheetCell } from "./sheetMessages.ts";
 interface SheetCellButtonProps {
   cell: SpreadsheetCell;
   isTabStop: boolean;
+  isSelected: boolean;
   /** The part that is drawn: a merged area can be larger than any window. */
   top: number;
   left: number;
@@ -20,30 +21,35 @@ const NARROWEST_CHARACTER = 4;
 const PADDING = 24;
 
 /** Its clicks and keys are the grid's. */
-export const SheetCellButton = memo(({ cell, isTabStop, top, left, rows, columns }: SheetCellButtonProps) => {
-  const width = columns * COLUMN_WIDTH;
-  const longest = Math.max(1, Math.ceil((width - PADDING) / NARROWEST_CHARACTER));
-  const text = cell.content.length > longest ? `${cell.content.slice(0, longest)}…` : cell.content;
-  const isMerged = rows > 1 || columns > 1;
-  return (
-    <button
-      type="button"
-      role="gridcell"
-      aria-rowindex={cell.row + 1}
-      aria-colindex={cell.column + 1}
-      aria-rowspan={cell.rowSpan}
-      aria-colspan={cell.colSpan}
-      title={cellAddress(cell.row, cell.column)}
-      tabIndex={isTabStop ? 0 : -1}
-      className="focus-ring -outline-offset-2! absolute flex bg-background text-start hover:bg-gray-50 focus-visible:z-1"
-      // One pixel less, for the lines.
-      style={{ top: top * ROW_HEIGHT, left: left * COLUMN_WIDTH, width: width - 1, height: rows * ROW_HEIGHT - 1 }}
-    >
-      {/* It fills the button, in whose own space no selection can begin. */}
-      <span className={cn("size-full px-3 leading-6.75", !isMerged && "truncate")}>
-        {/* In a merged area the text stays in view for as long as any of the area does. */}
-        {isMerged ? <span className="sticky top-0 left-3 inline-block max-w-full truncate">{text}</span> : text}
-      </span>
-    </button>
-  );
-});
+export const SheetCellButton = memo(
+  ({ cell, isTabStop, isSelected, top, left, rows, columns }: SheetCellButtonProps) => {
+    const width = columns * COLUMN_WIDTH;
+    const longest = Math.max(1, Math.ceil((width - PADDING) / NARROWEST_CHARACTER));
+    const text = cell.content.length > longest ? `${cell.content.slice(0, longest)}…` : cell.content;
+    const isMerged = rows > 1 || columns > 1;
+    return (
+      <button
+        type="button"
+        role="gridcell"
+        aria-rowindex={cell.row + 1}
+        aria-colindex={cell.column + 1}
+        aria-rowspan={cell.rowSpan}
+        aria-colspan={cell.colSpan}
+        title={cellAddress(cell.row, cell.column)}
+        tabIndex={isTabStop ? 0 : -1}
+        className={cn(
+          "focus-ring -outline-offset-2! absolute flex text-start focus-visible:z-1",
+          isSelected ? "bg-indigo-100" : "bg-background hover:bg-gray-50",
+        )}
+        // One pixel less, for the lines.
+        style={{ top: top * ROW_HEIGHT, left: left * COLUMN_WIDTH, width: width - 1, height: rows * ROW_HEIGHT - 1 }}
+      >
+        {/* It fills the button, in whose own space no selection can begin. */}
+        <span className={cn("size-full px-3 leading-6.75", !isMerged && "truncate")}>
+          {/* In a merged area the text stays in view for as long as any of the area does. */}
+          {isMerged ? <span className="sticky top-0 left-3 inline-block max-w-full truncate">{text}</span> : text}
+        </span>
+      </button>
+    );
+  },
+);

@@ -2,6 +2,7 @@
 import { groupBy, isEqual, sortBy, uniq } from "es-toolkit";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLongText } from "../../../shell/longTexts.ts";
+import { cn } from "../../../ui-kit/cn.ts";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { usePreviewPositionCache } from "../PreviewPositionCache.ts";
 import { CellDialog } from "./CellDialog.tsx";
@@ -16,7 +17,7 @@ import {
   scrollTopOf,
 } from "./gridWindow.ts";
 import { SheetCellButton } from "./SheetCellButton.tsx";
-import type { CellPlace, SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
+import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export interface SheetGridProps {
   sheet: SpreadsheetSheetInfo;
@@ -24,8 +25,7 @@ export interface SheetGridProps {
   /** Those that have been read, near the window. */
   cells: SpreadsheetCell[];
   wantRange(sheet: number, near: SheetCellRange, far: SheetCellRange): void;
-  /** Of these cells and all between them. */
-  readText(sheet: number, first: CellPlace, last: CellPlace): Promise<string>;
+  readText(sheet: number, range: SheetCellRange): Promise<string>;
 }
 
 /** Drawn behind the cells, so that a place without any looks like a sheet, too. */
@@ -41,6 +41,15 @@ const ARROWS: Record<string, [down: number, right: number]> = {
   ArrowLeft: [0, -1],
   ArrowRight: [0, 1],
 };
+
+function areaOf(...cells: [Omit<SpreadsheetCell, "content">, Omit<SpreadsheetCell, "content">]): SheetCellRange {
+  return {
+    rowStart: Math.min(...cells.map(({ row }) => row)),
+    rowEnd: Math.max(...cells.map(({ row, rowSpan }) => row + rowSpan - 1)),
+    columnStart: Math.min(...cells.map(({ column }) => column)),
+    columnEnd: Math.max(...cells.map(({ column, colSpan }) => column + colSpan - 1)),
+  };
+}
 
 export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: SheetGridProps) {
   const boxRef = useRef<HTMLDivElement>(null);
@@ -130,19 +139,23 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
   }
 
   useLongText(boxRef, (_box, { startContainer, startOffset, endContainer, endOffset }) => {
-    const { rows, columns } = sheet;
     const [start, end] = [cellOf(startContainer), cellOf(endContainer)];
     if (start && start === end) {
       // Of a long text, the page has only the beginning.
       return endOffset === endContainer.textContent?.length ? start.content.slice(startOffset) : undefined;
     }
-    const first = start ? start.row * columns + start.column : 0;
-    // Nothing is selected of a cell before whose first letter the selection ends.
-    const last = end ? end.row * columns + end.column - Number(endOffset === 0) : rows * columns - 1;
-    if (last < first) return undefined;
-    const placeOf = (index: number) => ({ row: Math.floor(index / columns), column: index % columns });
-    return readText(sheetIndex, placeOf(first), placeOf(last));
+    const single = { rowSpan: 1, colSpan: 1 };
+    const last = { row: sheet.rows - 1, column: sheet.columns - 1, ...single };
+    return readText(sheetIndex, areaOf(start ?? { row: 0, column: 0, ...single }, end ?? last));
   });
+
+  // Whoever drags down a column means that column, not the rows between.
+  const [from, to] = selectionEnds;
+  const selected = from && to && areaOf(from, to);
+  const isSelected = (cell: SpreadsheetCell) => {
+    const { rows = 0, columns = 0 } = selected ? renderedPart(cell, selected) : {};
+    return rows > 0 && columns > 0;
+  };
 
   const tabStop = window && cellAt(window.firstRow, window.firstColumn);
   const drawn = cells.flatMap((cell) => {
@@ -167,7 +180,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
         aria-label={sheet.name}
         aria-rowcount={sheet.rows}
         aria-colcount={sheet.columns}
-        className="relative select-text overflow-clip text-[13px]"
+        className={cn("relative select-text overflow-clip text-[13px]", selected && "selection:bg-transparent")}
         style={{ ...GRID_LINES, width: sheet.columns * COLUMN_WIDTH, height: heightOf(sheet) }}
         onClick={({ target }) => setOpened(cellOf(target))}
         onKeyDown={moveFocus}
@@ -181,6 +194,7 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
                 key={cell.column}
                 cell={cell}
                 isTabStop={cell === tabStop}
+                isSelected={isSelected(cell)}
                 {...part}
                 top={part.top - (window?.skippedRows ?? 0)}
               />

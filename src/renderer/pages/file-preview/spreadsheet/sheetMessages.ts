@@ -28,9 +28,7 @@ export interface RangeRequest {
 export interface TextRequest {
   type: "text";
   sheet: number;
-  /** These cells and all between them, in reading order. */
-  first: CellPlace;
-  last: CellPlace;
+  range: SheetCellRange;
 }
 
 /** A new file takes the place of the last. */

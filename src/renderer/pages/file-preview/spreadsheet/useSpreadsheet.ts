@@ -2,7 +2,6 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { reasonOf, type UnreadableReason } from "#shared/files/unreadable.ts";
 import { RangeRequests } from "./RangeRequests.ts";
 import type {
-  CellPlace,
   SheetCellRange,
   SpreadsheetCell,
   SpreadsheetSheetInfo,
@@ -55,9 +54,9 @@ export function useSpreadsheet(url: string) {
     requests.current?.want(sheet, near, far);
   }, []);
 
-  const readText = useCallback((sheet: number, first: CellPlace, last: CellPlace) => {
+  const readText = useCallback((sheet: number, range: SheetCellRange) => {
     const { port1: port, port2 } = new MessageChannel();
-    const request: SpreadsheetWorkerRequest = { type: "text", sheet, first, last };
+    const request: SpreadsheetWorkerRequest = { type: "text", sheet, range };
     return new Promise<string>((resolve, reject) => {
       port.onmessage = ({ data: text }) => (text === undefined ? reject() : resolve(text));
       running.current?.ended.addEventListener("abort", reject);

@@ -1,5 +1,6 @@
 import type { VirtualItem } from "@tanstack/react-virtual";
 import {
+  type CSSProperties,
   type LiHTMLAttributes,
   type OlHTMLAttributes,
   type ReactNode,
@@ -34,9 +35,12 @@ export interface VirtualPreviewListProps extends PreviewRowsOptions {
   contentTag?: "div" | "ol" | "ul";
   contentProps?: OlHTMLAttributes<HTMLElement>;
   getItemProps?(index: number): LiHTMLAttributes<HTMLElement>;
-  /** Makes it a text that Ctrl+A selects, and that is copied from its source. */
+  /** Makes it a text that Ctrl+A selects. Gives what the browser can't copy, as it isn't in the page. */
   copyPart?: CopyPart;
 }
+
+/** By something that isn't copied: of a long list, two items would come with the room of all. */
+export const AS_HIGH_AS_ALL = "relative flow-root before:float-left before:h-(--all-rows)";
 
 /** Long content, of which only the rows near the window are in the page. It remembers where its reader was. */
 export function VirtualPreviewList(props: VirtualPreviewListProps) {
@@ -55,7 +59,7 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it only notices that the reader scrolls
     <div
       ref={boxRef}
-      data-preview-scroll
+      data-preview-scroll={props.count}
       data-long-text={copyPart && ""}
       // A click into a text must take the focus from any other, even where there is nothing to scroll.
       tabIndex={totalSize > height ? 0 : copyPart && -1}
@@ -71,8 +75,8 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
     >
       <Content
         {...contentProps}
-        className={cn("relative", contentProps?.className, contentClassName)}
-        style={{ height: totalSize }}
+        className={cn(AS_HIGH_AS_ALL, contentProps?.className, contentClassName)}
+        style={{ "--all-rows": `${totalSize}px` } as CSSProperties}
       >
         {virtualizer.getVirtualItems().map((row) => {
           const itemProps = getItemProps?.(row.index);
@@ -82,8 +86,11 @@ export function VirtualPreviewList(props: VirtualPreviewListProps) {
               {...itemProps}
               ref={virtualizer.measureElement}
               data-index={row.index}
-              className={cn("absolute top-0 left-0 w-full", itemProps?.className)}
-              style={{ ...itemProps?.style, transform: `translateY(${row.start}px)` }}
+              className={cn(
+                "absolute left-0 w-full in-data-copying:static in-data-copying:w-auto",
+                itemProps?.className,
+              )}
+              style={{ ...itemProps?.style, top: row.start }}
             >
               {renderItem(row, { top: (virtualizer.scrollOffset ?? 0) - row.start, left, width, height })}
             </Row>

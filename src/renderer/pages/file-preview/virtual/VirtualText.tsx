@@ -11,8 +11,6 @@ export interface VirtualTextProps {
   className?: string;
   positionKey: string;
   lineNumbers?: boolean;
-  /** Where each of its lines begins in the source of the document that it belongs to. */
-  lineStarts?: number[];
 }
 
 const CHARACTER_WIDTH = 8;
@@ -22,23 +20,13 @@ const GUTTER =
 
 /** Plain text of any length, wrapped to the width of its parent, which it fills. */
 export function VirtualText(props: VirtualTextProps) {
-  const { content, lineHeight, className, positionKey, lineNumbers = false, lineStarts } = props;
+  const { content, lineHeight, className, positionKey, lineNumbers = false } = props;
   const frameRef = useRef<HTMLDivElement>(null);
   const width = useObservedWidth(frameRef);
   const gutterWidth = lineNumbers ? GUTTER_WIDTH : 0;
   const rowLength = width === undefined ? 100 : Math.max(16, Math.floor((width - gutterWidth) / CHARACTER_WIDTH));
   const wrapped = useMemo(() => wrapText(content, rowLength), [content, rowLength]);
   const { sourceOffsets } = wrapped;
-
-  /** Where the row begins and ends in the source of its document, as all that is drawn of it bears. */
-  function placesOf(row: number): string | undefined {
-    if (!lineStarts) return undefined;
-    let first = row;
-    while (!wrapped.lineNumbers[first]) first--;
-    const [start = 0, end = content.length] = sourceOffsets.slice(row, row + 2);
-    const at = (lineStarts[Number(wrapped.lineNumbers[first]) - 1] ?? 0) + start - (sourceOffsets[first] ?? 0);
-    return [at, at + end - start, at].join(" ");
-  }
 
   return (
     <div ref={frameRef} className="h-full">
@@ -50,11 +38,12 @@ export function VirtualText(props: VirtualTextProps) {
         positionKey={positionKey}
         className={cn("h-full select-text", className)}
         copyPart={(box, selected) => content.slice(...selectedPart(box, selected, sourceOffsets, content.length))}
+        // What is copied has no line breaks but its own.
+        getItemProps={() => ({ className: "in-data-copying:inline" })}
         renderItem={({ index }) => (
           <div
-            data-source={placesOf(index)}
             data-line={lineNumbers ? wrapped.lineNumbers[index] : undefined}
-            className={cn("wrap-break-word whitespace-pre-wrap", lineNumbers && GUTTER)}
+            className={cn("wrap-break-word whitespace-pre-wrap in-data-copying:inline", lineNumbers && GUTTER)}
             style={{ minHeight: lineHeight, lineHeight: `${lineHeight}px` }}
           >
             {content.slice(sourceOffsets[index], sourceOffsets[index + 1])}

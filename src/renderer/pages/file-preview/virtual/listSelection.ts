@@ -29,6 +29,24 @@ export function withRows(visible: VisibleRows, others: readonly number[]): numbe
   return kept.length > 0 ? uniq([...rows, ...kept]).sort((a, b) => a - b) : rows;
 }
 
+/** Whether all that is selected of the list, and of those within it, is in the page. */
+export function isDrawn(box: HTMLElement, selected: Range): boolean {
+  const isSelected = (element: Element) => selected.intersectsNode(element);
+  const lists = [box, ...box.querySelectorAll<HTMLElement>("[data-preview-scroll]")].filter(isSelected);
+  const isWithin = (end: Node, list: Element) => end !== list && list.contains(end);
+  return lists.every((list) => {
+    const own = [...list.querySelectorAll("[data-index]")].filter((row) => rowOf(row, list) === row && isSelected(row));
+    const [first = 0, last = first] = [own[0], own.at(-1)].map((row) => Number(row?.getAttribute("data-index")));
+    const count = Number(list.dataset.previewScroll);
+    return (
+      last < count &&
+      own.length === last - first + 1 &&
+      (first === 0 || isWithin(selected.startContainer, list)) &&
+      (last === count - 1 || isWithin(selected.endContainer, list))
+    );
+  });
+}
+
 /** Where in the list's text the selection begins and ends, though most of its rows aren't in the page. */
 export function selectedPart(
   box: HTMLElement,

@@ -1,6 +1,6 @@
 import { useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
 import { clamp, range, sumBy } from "es-toolkit";
-import { useLayoutEffect, useReducer, useRef, useState } from "react";
+import { useDeferredValue, useLayoutEffect, useReducer, useRef, useState } from "react";
 import { useLatest } from "../../../ui-kit/useLatest.ts";
 import { type PreviewScrollPosition, usePreviewPositionCache } from "../PreviewPositionCache.ts";
 import { firstIndexWhere } from "./firstIndexWhere.ts";
@@ -18,6 +18,13 @@ export interface PreviewRowsOptions {
   isItemReady?(index: number): boolean;
 }
 
+export const DRAWN_WHOLE = 100;
+
+/** What is as short as most reports is drawn whole, once the part in view is there: so it is copied with its look. */
+export function useDrawnAround(usual: number, isShort: boolean): number {
+  return useDeferredValue(isShort ? DRAWN_WHOLE : usual, usual);
+}
+
 /** Where the reader is. */
 type Place =
   /** The position follows the box. There is none before the box has moved. */
@@ -29,7 +36,9 @@ type Place =
 
 /** A virtualizer that keeps the reader's place: between visits to the tab, and when its box changes width. */
 export function usePreviewRows(options: PreviewRowsOptions) {
-  const { count, sourceOffsets, estimateSize, positionKey, overscan = 3, isItemReady } = options;
+  const { count, sourceOffsets, estimateSize, positionKey, isItemReady } = options;
+  const drawnAround = useDrawnAround(3, count <= DRAWN_WHOLE);
+  const { overscan = drawnAround } = options;
   const cache = usePreviewPositionCache();
   const boxRef = useRef<HTMLDivElement>(null);
   const [, redraw] = useReducer((times: number) => times + 1, 0);

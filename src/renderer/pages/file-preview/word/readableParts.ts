@@ -3,6 +3,10 @@ import JSZip from "jszip";
 /** What the reader leaves out with all that stands in it, at least in tables: form fields, totals, what was moved. */
 const WRAPPERS = "sdt, sdtContent, fldSimple, moveTo, customXml, bdo, dir";
 
+const DRAWINGS = "urn:schemas-microsoft-com:vml";
+/** The reader draws no text in these, but what lies on them. */
+const OUTLINES = "rect, oval, roundrect";
+
 /** The document as the reader can show it: without it, rows and sums would be missing, and cells stand in a wrong column. */
 export async function withReadableParts(bytes: Uint8Array): Promise<Uint8Array> {
   // The reader itself compares no checksums.
@@ -19,7 +23,18 @@ export function readablePart(xml: string): string {
   const named = (names: string) => names.split(", ").flatMap((name) => [...part.getElementsByTagNameNS(own, name)]);
   const found = named(WRAPPERS);
   const hyphens = named("noBreakHyphen");
-  if (found.length + hyphens.length === 0) return xml;
+  const framed = [...part.getElementsByTagNameNS(DRAWINGS, "textbox")].filter(({ parentElement }) =>
+    parentElement?.matches(OUTLINES),
+  );
+  if (found.length + hyphens.length + framed.length === 0) return xml;
+  for (const textBox of framed) {
+    const outline = textBox.parentElement as Element;
+    const shape = part.createElementNS(DRAWINGS, "shape");
+    shape.setAttribute("style", outline.getAttribute("style") ?? "");
+    outline.removeAttribute("style");
+    outline.replaceWith(shape);
+    shape.append(outline, textBox);
+  }
   for (const wrapper of found) wrapper.replaceWith(...wrapper.childNodes);
   for (const hyphen of hyphens) {
     // The reader draws nothing for it, so that -10.00 would read 10.00.

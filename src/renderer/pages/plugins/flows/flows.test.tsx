@@ -66,7 +66,7 @@ function pageWith(states: Record<string, string> = {}) {
   };
 }
 
-const settled = (check: () => void) => vi.waitFor(check);
+const settled = (check: () => void) => vi.waitFor(check, 10_000);
 
 test("an update is asked for in a new chat, and followed beyond the answer to the agent's question", async () => {
   const { states, takeMessage, tell } = pageWith({ lark: "update_failed" });

@@ -77,7 +77,6 @@ export class ChatEditor {
     this.#editor = new Editor({
       element: null,
       extensions: [plainParagraphs(), PastedText, PastedLink, notingPastes(this), ...chipNodes(this.chips.drawChip)],
-      coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
       editorProps: {
         attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId, "data-message-field": "" },
         clipboardTextParser: parsePastedText,

@@ -10,26 +10,16 @@ interface AnswerActionsProps {
   turnId: string;
   storedRating: "up" | "down" | undefined;
   text: string;
-  messageId: string;
 }
 
 const RATING_BUTTON = "text-gray-500 aria-pressed:text-primary";
 
 /** Like, dislike and copy, below an answer. */
-export const AnswerActions = memo(function AnswerActions({
-  turnId,
-  storedRating,
-  text,
-  messageId,
-}: AnswerActionsProps) {
+export const AnswerActions = memo(function AnswerActions({ turnId, storedRating, text }: AnswerActionsProps) {
   const { t } = useTranslation("chat");
   const ratings = use(TurnRatingsContext);
   const rating = ratings?.given.get(turnId)?.value ?? storedRating;
   const [isLiked, isDisliked] = [rating === "up", rating === "down"];
-  const findShown = (button: Element) =>
-    [...(button.closest("[role=log]")?.querySelectorAll<HTMLElement>("[data-text-of]") ?? [])].filter(
-      ({ dataset }) => dataset.textOf === messageId,
-    );
   return (
     <div className="-ml-1.5 flex">
       {ratings && (
@@ -52,7 +42,7 @@ export const AnswerActions = memo(function AnswerActions({
           </IconButton>
         </>
       )}
-      <CopyMessageButton text={text} findShown={findShown} />
+      <CopyMessageButton text={text} />
     </div>
   );
 });

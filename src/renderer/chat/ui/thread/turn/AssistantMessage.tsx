@@ -55,7 +55,7 @@ export function AssistantMessage({
             />
           );
         return (
-          <div data-text-of={message.id} className="min-w-0">
+          <div className="min-w-0">
             <ChatMarkdown keepsLines isAnimating={streaming} tone={isPastWork ? "execution" : "default"}>
               {block.content}
             </ChatMarkdown>
@@ -88,7 +88,7 @@ export function AssistantMessage({
       ))}
       <ArtifactList artifacts={artifacts} onOpenFile={onOpenFile} />
       {offersActions && turnId && (
-        <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={copied} messageId={message.id} />
+        <AnswerActions turnId={turnId} storedRating={message.feedback?.value} text={copied} />
       )}
     </>
   );

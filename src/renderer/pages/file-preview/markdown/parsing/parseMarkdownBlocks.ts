@@ -3,8 +3,8 @@ import remarkRehype from "remark-rehype";
 import { unified } from "unified";
 import { chineseSyntax, extendedSyntax } from "../../../../markdown/markdownSyntax.ts";
 import { safeHtmlSteps } from "../../../../markdown/safeHtmlSteps.ts";
-import { ID_PREFIX, type MarkdownElement, type MarkdownNode, plainTextOf, withoutBlanks } from "../markdownTree.ts";
-import { cutIntoPieces, type SourcePiece } from "./cutIntoPieces.ts";
+import { ID_PREFIX, type MarkdownNode, plainTextOf, withoutBlanks } from "../markdownTree.ts";
+import { cutIntoPieces } from "./cutIntoPieces.ts";
 
 export interface BlockBatch {
   /** The number of its first block. It replaces whatever came from there on before. */
@@ -27,7 +27,7 @@ export function* parseMarkdownBlocks(source: string, pieceLength = PIECE_LENGTH)
 
   function parse(text: string, start: number, headingIds: HeadingIds): MarkdownNode[] {
     const blocks = withoutBlanks(processor.runSync(processor.parse(text), text).children as MarkdownNode[]);
-    for (const block of blocks) finish(block, { text, start }, headingIds);
+    for (const block of blocks) finish(block, start, headingIds);
     return blocks;
   }
 
@@ -51,32 +51,14 @@ export function* parseMarkdownBlocks(source: string, pieceLength = PIECE_LENGTH)
 type HeadingIds = Map<string, number>;
 
 /** Names the headings, and trades each position for the places in the whole source, which are far less to post. */
-function finish(node: MarkdownNode, piece: SourcePiece, headingIds: HeadingIds): void {
-  if (node.type === "element" && node.position) node.properties.dataSource = placesOf(node, piece);
+function finish(node: MarkdownNode, pieceStart: number, headingIds: HeadingIds): void {
+  const { start, end } = node.position ?? {};
+  if (node.type === "element" && start?.offset !== undefined && end?.offset !== undefined)
+    node.properties.dataSource = [start.offset, end.offset].map((offset) => pieceStart + offset);
   delete node.position;
   if (node.type !== "element") return;
   if (/^h[1-6]$/.test(node.tagName)) node.properties.id ??= headingIdOf(plainTextOf(node), headingIds);
-  for (const child of node.children) finish(child, piece, headingIds);
-}
-
-/** Where the element begins and ends in the source, and where each text directly in it begins; of code, each line. */
-function placesOf({ tagName, position, children }: MarkdownElement, { text: source, start }: SourcePiece): number[] {
-  const [first = 0, end = 0] = [position?.start.offset, position?.end.offset];
-  let at = first;
-  const texts: number[] = [];
-  for (const child of children) {
-    if (child.position) at = child.position.start.offset ?? at;
-    if (child.type !== "text") continue;
-    // The text of code has no position, nor has what follows an address that became a link.
-    const unplaced = child.position ? [""] : tagName === "code" ? child.value.split("\n") : [child.value];
-    for (const text of unplaced) {
-      const found = source.indexOf(text, at);
-      if (found >= 0 && found < end) at = found;
-      texts.push(at);
-      if (tagName === "code") at += text.length;
-    }
-  }
-  return [first, end, ...texts].map((offset) => start + offset);
+  for (const child of node.children) finish(child, pieceStart, headingIds);
 }
 
 /** As tables of contents expect it: "Q3: sales" is "q3-sales", and a second one "q3-sales-1". */

@@ -1,10 +1,11 @@
-// biome-ignore-all lint/a11y/useSemanticElements: a table element can't leave out rows and columns
-// biome-ignore-all lint/a11y/useFocusableInteractive: the rows of a table aren't controls
+// biome-ignore-all lint/a11y/noRedundantRoles: elements that are placed one by one have no role by themselves
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type CSSProperties, type UIEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { usePreviewPositionCache } from "../../PreviewPositionCache.ts";
 import { useSelectedRows, withRows } from "../../virtual/listSelection.ts";
+import { DRAWN_WHOLE, useDrawnAround } from "../../virtual/usePreviewRows.ts";
+import { AS_HIGH_AS_ALL } from "../../virtual/VirtualPreviewList.tsx";
 import { MarkdownContent } from "../MarkdownContent.tsx";
 import { type MarkdownElement, sourceOf } from "../markdownTree.ts";
 import { usePositionKey } from "../usePositionKey.ts";
@@ -13,6 +14,8 @@ import { type CellWindow, layoutTable, type PlacedCell, visibleTableCells } from
 
 const ROW_HEIGHT = 48;
 const COLUMN_WIDTH = 180;
+/** Of a short table. */
+const MOST_COLUMNS = 20;
 
 export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
   const layout = useMemo(() => layoutTable(node), [node]);
@@ -25,11 +28,13 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
   const box = useRef<HTMLDivElement>(null);
   const selectedRows = useSelectedRows(box);
   const getScrollElement = () => box.current;
+  const isShort = layout.rows.length <= DRAWN_WHOLE && layout.columns <= MOST_COLUMNS;
+  const [rowsAround, columnsAround] = [useDrawnAround(3, isShort), useDrawnAround(1, isShort)];
   const rows = useVirtualizer({
     getScrollElement,
     count: layout.rows.length,
     estimateSize: () => ROW_HEIGHT,
-    overscan: 3,
+    overscan: rowsAround,
     rangeExtractor: (visible) => withRows(visible, selectedRows),
     initialOffset: start.top,
   }).getVirtualItems();
@@ -38,7 +43,7 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
     horizontal: true,
     count: layout.columns,
     estimateSize: () => COLUMN_WIDTH,
-    overscan: 1,
+    overscan: columnsAround,
     initialOffset: start.left,
   }).getVirtualItems();
   useLayoutEffect(() => {
@@ -65,34 +70,43 @@ export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
       <TableToolbar layout={layout} />
       <div
         ref={box}
-        data-preview-scroll
+        // Of a row without all of its columns, the source is copied.
+        data-preview-scroll={columns.length === layout.columns ? layout.rows.length : "wide"}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
         tabIndex={0}
         className="focus-ring -outline-offset-2! max-h-[60vh] overflow-auto rounded-md border border-border"
         onScroll={save}
       >
-        <div
+        <table
+          // Its parts are placed one by one, and form a table of the browser's only for the moment in which they are copied.
           role="table"
           aria-rowcount={layout.rows.length}
           aria-colcount={layout.columns}
-          className="relative text-sm"
-          style={{ height: layout.rows.length * ROW_HEIGHT, width: layout.columns * COLUMN_WIDTH }}
+          className={cn(AS_HIGH_AS_ALL, "text-sm")}
+          style={
+            {
+              "--all-rows": `${layout.rows.length * ROW_HEIGHT}px`,
+              width: layout.columns * COLUMN_WIDTH,
+            } as CSSProperties
+          }
         >
-          {rows.map(({ index, start: top }) => (
-            <div
-              key={index}
-              role="row"
-              data-index={index}
-              aria-rowindex={index + 1}
-              className="absolute left-0"
-              style={{ top, height: ROW_HEIGHT }}
-            >
-              {strips.get(index)?.map((cell) => (
-                <Cell key={`${cell.row}:${cell.column}`} cell={cell} drawn={drawn} />
-              ))}
-            </div>
-          ))}
-        </div>
+          <tbody role="presentation">
+            {rows.map(({ index, start: top }) => (
+              <tr
+                key={index}
+                role="row"
+                data-index={index}
+                aria-rowindex={index + 1}
+                className="absolute left-0 in-data-copying:static"
+                style={{ top, height: ROW_HEIGHT }}
+              >
+                {strips.get(index)?.map((cell) => (
+                  <Cell key={`${cell.row}:${cell.column}`} cell={cell} drawn={drawn} />
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
       </div>
     </div>
   );
@@ -103,6 +117,7 @@ function Cell({ cell, drawn }: { cell: PlacedCell; drawn: CellWindow }) {
   const { element, row, column, rowSpan, colSpan } = cell;
   const firstColumn = Math.max(column, drawn.firstColumn);
   const isHeader = element.tagName === "th";
+  const Tag = isHeader ? "th" : "td";
   const place = {
     "aria-rowindex": row + 1,
     "aria-colindex": column + 1,
@@ -110,12 +125,14 @@ function Cell({ cell, drawn }: { cell: PlacedCell; drawn: CellWindow }) {
     "aria-colspan": colSpan,
   };
   return (
-    <div
+    <Tag
       role={isHeader ? "columnheader" : "cell"}
       {...place}
+      colSpan={colSpan}
+      rowSpan={rowSpan}
       data-source={sourceOf(element)}
       className={cn(
-        "absolute top-0 content-center-safe overflow-auto border-border border-r border-b px-3",
+        "absolute top-0 content-center-safe overflow-auto border-border border-r border-b px-3 text-start in-data-copying:static",
         isHeader ? "bg-gray-50 font-semibold" : "bg-background",
       )}
       style={{
@@ -126,6 +143,6 @@ function Cell({ cell, drawn }: { cell: PlacedCell; drawn: CellWindow }) {
       }}
     >
       <MarkdownContent nodes={element.children} />
-    </div>
+    </Tag>
   );
 }

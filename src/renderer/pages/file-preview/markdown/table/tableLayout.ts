@@ -1,3 +1,4 @@
+import { TableColumns } from "@korvane/protocol";
 import { firstIndexWhere } from "../../virtual/firstIndexWhere.ts";
 import { childElementsOf, type MarkdownElement } from "../markdownTree.ts";
 
@@ -25,36 +26,32 @@ export interface CellWindow {
   lastColumn: number;
 }
 
-/** As in HTML. Without it, a few bytes could ask for a billion columns. */
-const MAX_COLUMN_SPAN = 1000;
-
 /** Places a table's cells on a grid. No span leaves its section, and a row span of 0 runs to that section's end. */
 export function layoutTable(table: MarkdownElement): TableLayout {
   const layout: TableLayout = { columns: 0, rows: [], spanningCells: [] };
   for (const section of childElementsOf(table)) {
     const sourceRows = childElementsOf(section).filter(({ tagName }) => tagName === "tr");
     const sectionEnd = layout.rows.length + sourceRows.length;
-    let fromAbove: PlacedCell[] = [];
+    const columns = new TableColumns();
     for (const sourceRow of sourceRows) {
       const row = layout.rows.length;
-      fromAbove = fromAbove.filter((cell) => cell.row + cell.rowSpan > row).sort((a, b) => a.column - b.column);
-      let column = 0;
+      columns.startRow();
       const cells = childElementsOf(sourceRow).map((element) => {
-        const colSpan = Math.min(spanOf(element.properties.colSpan) || 1, MAX_COLUMN_SPAN);
-        const rowSpan = Math.min(spanOf(element.properties.rowSpan) || Infinity, sectionEnd - row);
-        for (const above of fromAbove) {
-          const end = above.column + above.colSpan;
-          if (above.column < column + colSpan && end > column) column = end;
-        }
-        column += colSpan;
-        return { element, row, column: column - colSpan, rowSpan, colSpan };
+        const colSpan = spanOf(element.properties.colSpan) || 1;
+        const rowSpan = spanOf(element.properties.rowSpan);
+        const column = columns.place(colSpan, rowSpan);
+        return {
+          element,
+          row,
+          column,
+          rowSpan: Math.min(rowSpan || Infinity, sectionEnd - row),
+          colSpan: Math.min(colSpan, columns.width - column),
+        };
       });
-      const spanning = cells.filter(({ rowSpan }) => rowSpan > 1);
-      fromAbove.push(...spanning);
-      layout.spanningCells.push(...spanning);
+      layout.spanningCells.push(...cells.filter(({ rowSpan }) => rowSpan > 1));
       layout.rows.push(cells);
-      layout.columns = Math.max(layout.columns, column);
     }
+    layout.columns = Math.max(layout.columns, columns.width);
   }
   return layout;
 }

@@ -2,7 +2,7 @@ import { fetchFile, reasonOf, UnreadableFileError } from "#shared/files/unreadab
 import { readSheets, type Sheet } from "#shared/spreadsheet/readSheets.ts";
 import type { SpreadsheetWorkerRequest, SpreadsheetWorkerResponse, TextRequest } from "../sheetMessages.ts";
 import { cellsIn } from "./cellsIn.ts";
-import { textBetween } from "./textBetween.ts";
+import { textIn } from "./textIn.ts";
 
 let sheets: Sheet[] | undefined;
 let loading = new AbortController();
@@ -20,10 +20,10 @@ addEventListener("message", async ({ data: request, ports: [port] }: MessageEven
   }
 });
 
-function textOf({ sheet: index, first, last }: TextRequest): string | undefined {
+function textOf({ sheet: index, range }: TextRequest): string | undefined {
   const sheet = sheets?.[index];
   try {
-    return sheet && textBetween(sheet, first, last);
+    return sheet && textIn(sheet, range);
   } catch {
     // It would be longer than any text can be. The preview can go on.
     return undefined;
