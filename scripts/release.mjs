@@ -4,8 +4,19 @@
 // Unpacked, the folder holds the script `korvane`, a folder for each version, and the link `current` (ReleaseFolder.ts).
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { chmodSync, cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
 import { readJson, root } from "./project.mjs";
 import { installPackages, runScript } from "./setup.mjs";
 
@@ -59,6 +70,28 @@ function fillRelease(folder) {
   cpSync(process.execPath, join(folder, "node"));
   const manifest = { name: "korvane", version, description, packaged: true, type: "module", main: "dist/main/main.js" };
   writeFileSync(join(folder, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
+  writeFileSync(join(folder, "NOTICES.txt"), notices().join("\n\n"));
+}
+
+/** What the licences of Node.js, the font and the libraries ask for. Some of these have only helped to build the others. */
+function notices() {
+  const places = ["LICENSE", "share/doc/nodejs/LICENSE", "share/doc/nodejs/copyright"];
+  const ofNode = places.map((place) => join(dirname(process.execPath), "..", place)).find((path) => existsSync(path));
+  if (!ofNode) console.warn("The licence of Node.js wasn't found. Whoever passes the archive on has to add it.");
+  const { packages } = readJson("package-lock.json");
+  const libraries = Object.keys(packages).filter(
+    (path) => path.includes("node_modules/") && !packages[path].dev && existsSync(join(root, path, "package.json")),
+  );
+  return [
+    `Node.js ${process.version}`,
+    ...(ofNode ? [readFileSync(ofNode, "utf8")] : []),
+    readFileSync(join(root, "src/renderer/ui-kit/styles/fonts/OFL.txt"), "utf8"),
+    ...libraries.flatMap((path) => {
+      const { name, version, license } = readJson(join(path, "package.json"));
+      const texts = readdirSync(join(root, path)).filter((file) => /^(licen[cs]e|copying|notice)[^/]*$/i.test(file));
+      return [`${name} ${version} (${license})`, ...texts.map((file) => readFileSync(join(root, path, file), "utf8"))];
+    }),
+  ];
 }
 
 /**

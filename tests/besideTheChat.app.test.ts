@@ -115,10 +115,12 @@ test("half a message outlives what is done beside it, and whoever uses a control
     await page.click(AUTHORIZATION);
     await page.waitFor("[role=menuitem][data-highlighted], [role=menu]:focus-within");
   };
+  const untilNoDialog = () =>
+    expect.poll(() => page.evaluate(() => document.querySelector("[role=alertdialog], [role=dialog]"))).toBeNull();
   await page.click(sessionRow("compact lamps"));
   await page.waitFor(MESSAGE_FIELD);
 
-  const inTheChat: Record<string, () => Promise<unknown>> = {
+  const besideTheMessage: Record<string, () => Promise<unknown>> = {
     "a look at a menu": openMenu,
     "a look at the models": () => page.click(`${ASSISTANT} [aria-label="Select model"]`),
     "a look at the attachments": () => page.click(`${ASSISTANT} [aria-label="Add attachment"]`),
@@ -133,10 +135,9 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await openMenu();
       await page.click("[role=menuitem]:first-child");
     },
-    // The second press of a double one.
     "a choice by keys": async () => {
       await openMenu();
-      for (const key of ["ArrowDown", "ArrowUp", "Enter", "Enter"]) await page.press(key);
+      for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.press(key);
     },
     "the open session": () => page.click(sessionRow("compact lamps")),
     "a new name that the agent's end interrupts": async () => {
@@ -149,15 +150,11 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await expect.poll(() => composerContent(page)).toMatchObject({ text: "Half" });
       await page.click(sessionRow("compact lamps"));
     },
-  };
-  const elsewhere: Record<string, () => Promise<unknown>> = {
     "a session that is archived": () => chooseInMenu(page, "compact hoses", "Archive"),
     "a session that is deleted": async () => {
       await chooseInMenu(page, "compact pumps", "Delete");
       await clickOn(page, "Delete");
-      await expect
-        .poll(() => page.evaluate(() => document.querySelector("[role=alertdialog], [role=dialog]")))
-        .toBeNull();
+      await untilNoDialog();
     },
     "a task that is deleted": async () => {
       await openPage(page, "schedule");
@@ -165,27 +162,21 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await page.click(TASK_MENU);
       await clickOn(page, "Delete scheduled task");
       await clickOn(page, "Delete");
-      await expect.poll(() => page.evaluate((menu: string) => document.querySelector(menu), TASK_MENU)).toBeNull();
-      await page.press("Enter");
+      await untilNoDialog();
     },
   };
-  for (const [steps, ending] of [
-    [inTheChat, " now"],
-    [elsewhere, ""],
-  ] as const) {
-    for (const [what, step] of Object.entries(steps)) {
-      await clearComposer(page);
-      await page.type("Half");
-      await step();
-      await typeOn(page, " now");
-      await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: `Half${ending}` });
-    }
+  for (const [what, step] of Object.entries(besideTheMessage)) {
+    await clearComposer(page);
+    await page.type("Half");
+    await step();
+    await typeOn(page, " now");
+    await expect.poll(() => composerContent(page), { message: what }).toMatchObject({ text: "Half now" });
   }
   // Whoever doesn't look up when a question comes goes on in the message, in view, and answers nothing by Enter.
   await page.click(sessionRow("compact lamps"));
   await clearComposer(page);
   await page.type("Half");
-  const asked = await run(app, chatRequest("ask", { sessionId: lamps }));
+  await run(app, chatRequest("ask", { sessionId: lamps }));
   await page.waitFor(CARD);
   await typeOn(page, " now");
   await page.press("Enter");
@@ -203,18 +194,6 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await page.waitFor(`${CARD} textarea:focus`);
   await typeOn(page, "May");
   expect(await page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value)).toBe("By May");
-  // What an input method writes is half an answer like any other, and stays out of the message when its question goes.
-  await page.type("你");
-  await page.evaluate(() => {
-    const key = new KeyboardEvent("keydown", { key: "Process", isComposing: true, bubbles: true });
-    document.activeElement?.dispatchEvent(key);
-  });
-  const params = { id: asked.sessionId };
-  await page.call("agentAPI.control", { resource: "session", action: "stop", params });
-  await page.waitFor(`${ASSISTANT}:not(:has([data-slot=decision-card]))`);
-  await page.type("好");
-  expect(await composerContent(page)).toMatchObject({ text: "Or now" });
-
   // The second half of a double click in the list of recent sessions, which has closed, lands on what lies beneath.
   await page.click(sessionRow(task));
   await untilReads(page, `${ASSISTANT} header`, "29 2 *");

@@ -63,7 +63,9 @@ test("what is written to the agent is sent, kept or given back, in an old and in
   const { messages } = await snapshot(app, sessionId);
   expect(JSON.stringify(messages)).toContain("What sells best on https://www.amazon.com/");
 
-  // Half a message stays with the next new session, whatever Home starts meanwhile.
+  // Half a message stays with the next new session, to be planned or not, whatever Home starts meanwhile.
+  await page.click(`${ASSISTANT} button[aria-label="Add attachment"]`);
+  await clickOn(page, "Plan mode\nPlan first, then execute");
   await focusComposer(page);
   await page.type("Half a thought");
   await openPage(page, "home");
@@ -76,6 +78,7 @@ test("what is written to the agent is sent, kept or given back, in an old and in
   await sendFromComposer(page, "compact again");
   await clickOn(page, "+ New Session");
   await untilWritten("Half a thought");
+  await page.click(`${ASSISTANT} button[aria-label="Remove plan mode"]`);
 
   // What other pages put in leaves it alone, also in a session that isn't open.
   await openPage(page, "skills");

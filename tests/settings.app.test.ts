@@ -165,5 +165,7 @@ test("what is set here holds everywhere or nowhere, and moves to the next comput
   await openPage(next.page, "settings");
   await importFrom(backupPath, next);
   await expect.poll(() => screenText(next.page), patiently).toContain("新建会话");
+  // Where the old data lie is told once, in the language that the window has now.
+  await expect.poll(async () => JSON.stringify(await next.test.recorded())).toContain("导入已完成");
   await next.page.waitFor('[aria-label="展开导航"]');
 });

@@ -159,7 +159,7 @@ export function createMainCore(parts: MainCoreParts) {
       shell,
       profile: parts.profile,
       getMainDatabase,
-      getLanguage: language.selectShellLanguage,
+      whenLanguageTold: language.whenNextTold,
       userDataDir,
       args,
       agentRef,

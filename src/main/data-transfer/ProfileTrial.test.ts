@@ -39,7 +39,7 @@ async function running(phase?: DataTransferPhase, { verifyRestoredData = false, 
     browserMode: { blockLaunches: () => () => {}, closeAllBrowserRuntimes: closing("browsers") },
     writeGate: new WriteGate(),
     getMainDatabase: () => database,
-    getLanguage: () => "zh-CN",
+    whenLanguageTold: async () => "zh-CN",
     log,
   });
   return {

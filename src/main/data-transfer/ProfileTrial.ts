@@ -28,7 +28,8 @@ export interface ProfileTrialParts {
   browserMode: Pick<BrowserMode, "blockLaunches" | "closeAllBrowserRuntimes">;
   writeGate: Pick<WriteGate, "enter">;
   getMainDatabase(): Database | undefined;
-  getLanguage(): UiLanguage;
+  /** The window's, once it is served. */
+  whenLanguageTold(): Promise<UiLanguage>;
   log: Logger;
 }
 
@@ -45,10 +46,11 @@ export class ProfileTrial {
 
   onAgentContextReady(): Promise<void> {
     const { userDataDir, profile } = this.parts;
+    const language = this.parts.whenLanguageTold();
     return this.inTurn(async () => {
       const setAside = await markDataTransferAgentHealthy({ userDataDir });
       profile.verifyRestoredData = false;
-      if (setAside) void showSetAsideNotice(setAside, this.parts, userDataDir);
+      if (setAside) void language.then((told) => showSetAsideNotice(setAside, this.parts, userDataDir, told));
     });
   }
 

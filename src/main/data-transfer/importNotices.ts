@@ -72,8 +72,9 @@ export async function showRecoveryProfileNotice(
 /** The new profile is in use, but it may come from the wrong file: says where the old one is, and how it comes back. */
 export async function showSetAsideNotice(
   folder: string,
-  parts: NoticeParts & { getLanguage(): UiLanguage },
+  parts: NoticeParts,
   userDataDir: string,
+  language: UiLanguage,
 ): Promise<void> {
   const notice: Notice = {
     topic: "setAside",
@@ -84,7 +85,7 @@ export async function showSetAsideNotice(
     harmlessAnswer: 0,
     places: { folder, dataFolder: userDataDir },
   };
-  await showNotice(parts.shell, notice, parts.getLanguage()).catch((error) =>
+  await showNotice(parts.shell, notice, language).catch((error) =>
     parts.log.warn("[data-transfer] failed to show set-aside notice", { errorType: errorName(error) }),
   );
 }

@@ -37,6 +37,8 @@ test("an optional update is offered, downloaded, installed by one link, and veri
   second.start();
   expect(readdirSync(root)).toEqual(["1.0.0", "2.0.0", "current", "previous"]);
   expect(await second.request("is-on-trial")).toBe(true);
+  // What a page says wrongly ends nothing.
+  await second.tellStartState("done" as "served");
   void second.tellStartState("served");
   await eventually(() => readdirSync(root)).toEqual(["2.0.0", "current", "korvane"]);
   expect(await second.request("is-on-trial")).toBe(false);

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { dropCopies } from "@korvane/db";
-import { type AppContext, checked } from "@korvane/protocol";
+import { type AppContext, check } from "@korvane/protocol";
 import type { ServiceSettings } from "@korvane/settings";
 import type { AppWindow, Shell } from "@korvane/shell";
 import { once } from "es-toolkit";
@@ -133,7 +133,10 @@ export class Updates {
   registerEarlyIpc(ipcRegistry: IpcRegistry): void {
     ipcRegistry
       .handle("update:get-snapshot", () => this.status.snapshot())
-      .on("update:start-state", (_sender, given) => void this.followStart(checked(StartState, given)))
+      .on("update:start-state", (_sender, given) => {
+        const state = check(StartState, given);
+        if (state.ok) void this.followStart(state.value);
+      })
       .handle("update:is-on-trial", () => this.releaseFolder?.isOnTrial ?? false);
   }
 

@@ -1,4 +1,5 @@
 const TEXT_FIELDS = "input, textarea, [contenteditable=true]";
+const WITHOUT_USE = ":disabled, [hidden] *, [data-closed], [data-closed] *";
 
 export interface FieldPlace {
   name: string;
@@ -13,7 +14,13 @@ export interface FieldPlace {
 let stopWaiting: (() => void) | undefined;
 
 /** Somebody was typing in a field that has gone, and will come back. Nothing else may take the focus meanwhile. */
-export const isFieldAwaited = (): boolean => stopWaiting !== undefined;
+const isFieldAwaited = (): boolean => stopWaiting !== undefined;
+
+/** Nothing has the focus, or what had it can't take keys any more, like the item of a menu that is fading out. */
+export function isFocusFree(): boolean {
+  const focused = document.activeElement;
+  return !isFieldAwaited() && (!focused || focused === document.body || focused.matches(WITHOUT_USE));
+}
 
 export function isFieldInUse(): boolean {
   const focused = document.activeElement;

@@ -11,6 +11,7 @@ const LAUNCHER = "korvane";
 const CURRENT = "current";
 const PREVIOUS = "previous";
 const FAILED = "failed";
+const USELESS = "useless";
 const UNPACKING = ".unpacking";
 
 export interface InstalledVersion {
@@ -91,6 +92,8 @@ export class ReleaseFolder {
 
   /** From here on the launcher starts that version. */
   activate(version: string): void {
+    // Whoever installs one that has failed wants it to be tried again.
+    for (const name of [FAILED, USELESS]) if (this.linked(name) === version) rmSync(join(this.root, name));
     // A running version that hasn't proved itself is no way back.
     if (!this.linked(PREVIOUS)) this.link(PREVIOUS, this.runningName);
     this.link(CURRENT, version);
@@ -102,6 +105,12 @@ export class ReleaseFolder {
     renameSync(join(this.root, PREVIOUS), join(this.root, CURRENT));
   }
 
+  /** Somebody has quit the current version before there was anything to use. At the second time it has failed. */
+  noteUselessStart(): void {
+    const { version } = this.current;
+    this.link(this.linked(USELESS) === version ? FAILED : USELESS, version);
+  }
+
   /** The last version that had to give way here. */
   get failedVersion(): string | undefined {
     return this.linked(FAILED);
@@ -111,7 +120,7 @@ export class ReleaseFolder {
   async confirm(): Promise<void> {
     // An update has been installed meanwhile.
     if (this.linked(CURRENT) !== this.runningName) return;
-    rmSync(join(this.root, PREVIOUS), { force: true });
+    for (const name of [PREVIOUS, USELESS]) rmSync(join(this.root, name), { force: true });
     const { failedVersion } = this;
     if (failedVersion && !isNewerVersion(failedVersion, this.runningName)) rmSync(join(this.root, FAILED));
     await this.renewLauncher();

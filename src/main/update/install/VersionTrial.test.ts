@@ -54,6 +54,18 @@ test.concurrent.each([
   expect(seen()).toEqual(outcome);
 });
 
+test("a new version that was quit twice before there was anything to use gives way at the next start", async () => {
+  const { folder, launch, outcome } = install("tell('left')");
+  for (const seen of [STAYS, ["new new", "2.0.0"], ["new new old link instead of 2.0.0", "1.0.0"]]) {
+    await launch();
+    expect(outcome()).toEqual(seen);
+  }
+  // Installed again, it is tried again.
+  folder.activate("2.0.0");
+  await launch();
+  expect(outcome()).toEqual(["new new old link instead of 2.0.0 new", "2.0.0"]);
+});
+
 test("a second launch that is killed changes nothing for the version that the first one watches", async () => {
   const { root, launch, outcome } = install(`
     const { existsSync, writeFileSync } = require("node:fs");

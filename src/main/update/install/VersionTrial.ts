@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
 import type { Readable } from "node:stream";
+import { attempt } from "es-toolkit";
 import type { StartState } from "#shared/update/updateRecords.ts";
 import type { InstalledVersion, ReleaseFolder } from "./ReleaseFolder.ts";
 
@@ -18,6 +19,8 @@ const ASKED_TO_END: NodeJS.Signals[] = ["SIGTERM", "SIGINT", "SIGHUP"];
 
 interface Outcome {
   hasFailed: boolean;
+  /** Quit before there was anything to use. */
+  wasUseless?: boolean;
   status: number;
   /** The command that it wants to be followed by. */
   next?: string[];
@@ -26,8 +29,9 @@ interface Outcome {
 /**
  * Runs the version that an update has brought. This is the code of the version before: until the new one has proved
  * itself, a start that ends without being asked to, or that isn't usable in time, has failed, and this one takes its
- * place. The new version tells how far it is, in the words of `StartState`, on the shell's line to its launcher. What
- * they mean can never change, since each end of that line is of another version.
+ * place. So it does at the next start when somebody has twice quit before there was anything to use. The new version
+ * tells how far it is, in the words of `StartState`, on the shell's line to its launcher. What they mean can never change,
+ * since each end of that line is of another version.
  */
 export class VersionTrial {
   private child: ChildProcess | undefined;
@@ -49,9 +53,13 @@ export class VersionTrial {
     }
     const { folder } = this;
     const release = await claimTrial(folder.launcher);
-    const { hasFailed, status, next } = await this.watch(args, release ? this.startLimitMs : undefined);
+    const hasGivenUp = release && folder.failedVersion === folder.current.version;
+    const { hasFailed, wasUseless, status, next }: Outcome = hasGivenUp
+      ? { hasFailed: true, status: 0 }
+      : await this.watch(args, release ? this.startLimitMs : undefined);
     release?.();
     if (next) return this.follow(next);
+    if (release && wasUseless && !this.isLeaving) attempt(() => folder.noteUselessStart());
     // A second launch only hands its arguments to the first. However it ends, that says nothing about the version.
     if (!release || !hasFailed || this.isLeaving) return status;
 
@@ -102,7 +110,8 @@ export class VersionTrial {
     clearTimeout(clock);
     wasAskedToEnd ||= ASKED_TO_END.includes(signal);
     const hasFailed = state !== "served" && (isLate || !wasAskedToEnd);
-    return { hasFailed, status: code ?? 1, next: isLate ? undefined : next };
+    const wasUseless = state === "starting" && !hasFailed;
+    return { hasFailed, wasUseless, status: code ?? 1, next: isLate ? undefined : next };
   }
 
   /** By the launcher, which finds out anew whom to watch. */

@@ -1,10 +1,9 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import type { PluginRun } from "#shared/browser-mode/PluginRun.ts";
 import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
-import { followFocus } from "../../ui-kit/focus.ts";
 import { BrowserNotices } from "./BrowserNotices.tsx";
 import { BrowserPage } from "./BrowserPage.tsx";
 
@@ -108,10 +107,9 @@ test("a launch by the agent doesn't cover another page, and its failure waits fo
 });
 
 test("a launch by the agent takes no letter of a message that is being written beside it", async () => {
-  onTestFinished(followFocus());
   const { tell } = await showPage();
   render(
-    <p tabIndex={-1} data-message-field="">
+    <p contentEditable tabIndex={-1} suppressContentEditableWarning>
       Ship also
     </p>,
   );
@@ -121,7 +119,7 @@ test("a launch by the agent takes no letter of a message that is being written b
   await pass(1000);
   expect([dialogText(), document.activeElement]).toEqual([undefined, field]);
   field.textContent = "";
-  await tell({ type: "runtime:progress", target: S1, stage: "launching-browser" });
+  fireEvent.keyUp(field, { key: "Enter" });
   expect(dialogText()).toContain("Opening Store s1");
 });
 

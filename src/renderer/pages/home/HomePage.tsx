@@ -11,7 +11,6 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { Toast } from "../../ui-kit/feedback/toast.ts";
-import { isFocusFreeFor } from "../../ui-kit/focus.ts";
 import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
 import { HomeComposer } from "./HomeComposer.tsx";
 import { parseSkillMentions } from "./parseSkillMentions.ts";
@@ -53,11 +52,9 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     onFiles: (files) => composerRef.current?.addDroppedFiles(files),
   });
 
-  // Whoever has chosen Home can write at once, and whoever wrote here when a tab came before it goes on. When the page
-  // only comes to light, a focus elsewhere stays.
+  // Whoever has chosen Home can write at once. When the page only comes to light, the focus stays elsewhere.
   useEffect(() => {
-    const isChosen = document.activeElement?.matches("[data-nav-item=home]");
-    if (isChosen || isFocusFreeFor("home")) composerRef.current?.focus();
+    if (document.activeElement?.matches("[data-nav-item=home]")) composerRef.current?.focus();
   }, []);
 
   function fillComposer(text: string, files?: ComposerAttachment[]): void {

@@ -65,7 +65,7 @@ export function InboxFilterBar({
   return (
     <div className="flex flex-wrap gap-2 border-border border-b px-6 py-3">
       <div className="min-w-40 max-w-80 flex-1">
-        <SearchInput value={filter.keyword} onChange={search} placeholder={t("filterSearchPlaceholder")} />
+        <SearchInput clearable value={filter.keyword} onChange={search} placeholder={t("filterSearchPlaceholder")} />
       </div>
       <div className="w-52">
         <Select

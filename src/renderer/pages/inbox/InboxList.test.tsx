@@ -1,10 +1,13 @@
 import type { InboxEventRecord } from "@korvane/protocol";
+import { act, render, screen, waitForElementToBeRemoved } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import { bindTranslate } from "../../i18n/i18n.ts";
 import { listInbox } from "../../shell/inbox/inboxControl.ts";
 import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
 import { FIRST_FILTER, type InboxFilter, requestFor, timeCaptionOf } from "./InboxFilter.ts";
 import { hasMorePages, InboxList } from "./InboxList.ts";
+import { InboxPage } from "./InboxPage.tsx";
 import { relativeTimeOf } from "./relativeTimeOf.ts";
 
 vi.mock("../../shell/inbox/inboxControl.ts", () => ({
@@ -35,6 +38,19 @@ beforeEach(() => {
     const wanted = stored.filter(({ createdAt }) => Date.parse(createdAt) <= createdBefore);
     return { items: wanted.slice((page - 1) * pageSize, page * pageSize), page, pageSize, total: wanted.length };
   });
+});
+
+test("an emptied list doesn't say that there is nothing while new messages wait", async () => {
+  raise(1);
+  render(<InboxPage />);
+  await screen.findByRole("listitem");
+  act(() => raise(1));
+  stored.pop();
+  act(() => useInboxBadgeStore.getState().notifyMutation());
+  await waitForElementToBeRemoved(screen.queryByRole("listitem"));
+  expect(screen.queryByText("No messages requiring action")).toBeNull();
+  await userEvent.click(screen.getByRole("button", { name: "1 new message" }));
+  expect(await screen.findByRole("listitem")).toBeVisible();
 });
 
 test("new messages wait for their button, and the pages that they shift repeat nothing and come to an end", async () => {

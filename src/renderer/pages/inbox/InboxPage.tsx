@@ -97,8 +97,11 @@ export function InboxPage() {
 function NoRows({ state, onRetry }: { state: InboxListState; onRetry(): void }) {
   const { t } = useTranslation("inbox");
   const more = useTexts(inboxTexts);
+  const hasNewMessages = useInboxBadgeStore(({ pendingCount }) => pendingCount > 0);
   if (state.status === "failed") return <FailedState className="h-full" title={more("loadFailed")} onRetry={onRetry} />;
   if (state.status !== "loaded") return <LoadingState className="h-full" />;
+  // The button that shows them says so.
+  if (hasNewMessages) return null;
   if (!isNarrowed(state.filter))
     return <StatusPanel className="h-full" icon={<TrayIcon />} title={t("emptyNoMessages")} />;
   const texts = { title: t("emptyNoResults"), description: t("emptyNoResultsHint") };

@@ -24,7 +24,10 @@ export function useSavedText(name: string, saved: string, save: (text: string) =
     if (text === (before?.text ?? saved)) return before?.done;
     const now = { text, done: Promise.resolve(before?.done).then(() => send(text)) };
     lastSave.current = now;
+    // Also when the field has gone by then.
+    const release = registerOpenDraft({ save: () => now.done });
     await now.done;
+    release();
     if (lastSave.current === now) lastSave.current = null;
   }
 

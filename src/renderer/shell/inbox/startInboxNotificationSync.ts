@@ -61,11 +61,11 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
     notifications.onContextChanged(applyContext),
     notifications.onOpenTargetAvailable(() => mirror?.openPendingTarget()),
     window.agentAPI.onInboxChanged(onInboxChanged),
+    // The company's is about to be applied, which also tells one that stays the same.
     onDidChangeLanguage(syncLocale),
     () => run.abort(),
     () => replaceMirror(null),
   );
-  syncLocale();
   void readFirstContext();
   return stop;
 }

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useEffect, useRef } from "react";
 import { expect, test, vi } from "vitest";
-import { isFocusFreeFor } from "../../ui-kit/focus.ts";
+import { isFocusFree } from "../../ui-kit/fieldInUse.ts";
 import { LastingPlace, LastingStateProvider, useLastingState } from "./lastingState.tsx";
 
 function Field({ onEnd }: { onEnd(last: string): void }) {
@@ -11,7 +11,7 @@ function Field({ onEnd }: { onEnd(last: string): void }) {
 
 function Composer() {
   const field = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => void (isFocusFreeFor("chat") && field.current?.focus()), []);
+  useEffect(() => void (isFocusFree() && field.current?.focus()), []);
   return <textarea ref={field} />;
 }
 

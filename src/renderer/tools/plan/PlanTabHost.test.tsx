@@ -67,6 +67,13 @@ async function blur() {
   await act(async () => void fireEvent.blur(element));
 }
 
+test("a decided plan keeps the lines that its editor showed", async () => {
+  const tab = openTab({ editable: false });
+  tab.read.mockResolvedValue({ markdown: "Mon: prices\nTue: photos" });
+  await tab.reopen();
+  expect((await screen.findByText(/Mon: prices/)).querySelector("br")).not.toBeNull();
+});
+
 test("a look writes the plan as it was read, and closing writes the last words once", async () => {
   const tab = openTab();
   await blur();

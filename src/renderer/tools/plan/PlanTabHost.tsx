@@ -47,7 +47,7 @@ export function PlanTabHost(payload: WorkspacePageProps<"plan">) {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and keys must be able to scroll it
         <article aria-label={title} tabIndex={0} className="focus-ring flex-1 overflow-y-auto -outline-offset-2">
           <div className="mx-auto max-w-190 p-6">
-            <ChatMarkdown>{readSessionPlanDocument ? text : markdown}</ChatMarkdown>
+            <ChatMarkdown keepsLines>{readSessionPlanDocument ? text : markdown}</ChatMarkdown>
           </div>
         </article>
       );

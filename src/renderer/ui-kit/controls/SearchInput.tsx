@@ -3,7 +3,7 @@ import { useKitTexts } from "../KitTextsProvider.tsx";
 import { Input, type InputProps } from "./Input.tsx";
 
 export interface SearchInputProps
-  extends Pick<InputProps, "ref" | "placeholder" | "className" | "fieldClassName" | "onKeyDown"> {
+  extends Pick<InputProps, "ref" | "placeholder" | "className" | "fieldClassName" | "clearable" | "onKeyDown"> {
   value: string;
   onChange: (text: string) => void;
 }

@@ -50,7 +50,6 @@ export function Drawer({
       <Primitive.Popup
         aria-modal
         data-slot="drawer-popup"
-        finalFocus={false}
         className={cn(
           "surface-sheet fixed inset-y-0 flex min-w-150 max-w-[min(--spacing(222.5),100vw)] flex-col shadow-xl outline-none transition-transform duration-200 ease-out motion-reduce:transition-none",
           position === "right"

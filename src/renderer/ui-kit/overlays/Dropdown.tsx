@@ -11,6 +11,7 @@ import {
 } from "react";
 import { cn } from "../cn.ts";
 import { Button } from "../controls/Button.tsx";
+import { keepCursor, useWayBack } from "../cursorInText.ts";
 import type { PropsOf } from "../PropsOf.ts";
 import { useControllableState } from "../useControllableState.ts";
 import { useLatest } from "../useLatest.ts";
@@ -54,7 +55,7 @@ const HOVER_CLOSE_DELAY_MS = 80;
 
 /** A popup that the pointer merely passes must not take the focus from a field in which someone is typing. */
 const byKeyboard = (interaction: string) => interaction === "keyboard";
-const HOVER_FOCUS = { initialFocus: byKeyboard };
+const HOVER_FOCUS = { initialFocus: byKeyboard, finalFocus: byKeyboard };
 
 const HoverHandlers = createContext<{ onMouseEnter(): void; onMouseLeave(): void } | undefined>(undefined);
 
@@ -132,14 +133,22 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
   const element = render ?? <Button variant="outline">{children}</Button>;
   // A component is taken to draw a button; any other plain element needs a button's role and keys added.
   const nativeButton = typeof element.type !== "string" || element.type === "button";
-  return <Menu.Trigger render={element} nativeButton={nativeButton} {...use(HoverHandlers)} {...props} />;
+  return (
+    <Menu.Trigger
+      render={element}
+      nativeButton={nativeButton}
+      onMouseDown={keepCursor}
+      {...use(HoverHandlers)}
+      {...props}
+    />
+  );
 }
 
 function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, className, children }: PopupProps) {
   const hoverHandlers = use(HoverHandlers);
-  const popupRef = useRef<HTMLDivElement>(null);
+  const { popup, ref, finalFocus, onKeyDownCapture } = useWayBack();
   // The primitive would go to the first button within an item, and so mark an item that nobody has pointed at.
-  const initialFocus = (interaction: string) => byKeyboard(interaction) || popupRef.current;
+  const initialFocus = (interaction: string) => byKeyboard(interaction) || popup.current;
   return (
     <Menu.Portal>
       <Menu.Positioner
@@ -150,8 +159,7 @@ function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, cla
         style={{ zIndex }}
       >
         <Menu.Popup
-          ref={popupRef}
-          finalFocus={false}
+          {...{ ref, finalFocus, onKeyDownCapture }}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
           {...(role === "dialog" ? { role, "aria-orientation": undefined } : { initialFocus })}

@@ -1,6 +1,7 @@
 import { Menu } from "@base-ui/react/menu";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { cn } from "../cn.ts";
+import { keepCursor, useWayBack } from "../cursorInText.ts";
 import type { PropsOf } from "../PropsOf.ts";
 import { POPUP_CARD } from "./popupCard.ts";
 
@@ -24,7 +25,7 @@ export const DropdownMenu = Menu.Root;
 export const DropdownMenuSub = Menu.SubmenuRoot;
 
 export function DropdownMenuTrigger(props: PropsOf<typeof Menu.Trigger>) {
-  return <Menu.Trigger data-slot="dropdown-menu-trigger" {...props} />;
+  return <Menu.Trigger data-slot="dropdown-menu-trigger" onMouseDown={keepCursor} {...props} />;
 }
 
 export function DropdownMenuContent({
@@ -36,12 +37,13 @@ export function DropdownMenuContent({
   className,
   ...props
 }: DropdownMenuContentProps) {
+  const { ref, finalFocus, onKeyDownCapture } = useWayBack();
   return (
     <Menu.Portal>
       <Menu.Positioner {...{ side, sideOffset, align, alignOffset, anchor }} className="isolate z-popover outline-none">
         <Menu.Popup
           data-slot="dropdown-menu-content"
-          finalFocus={false}
+          {...{ ref, finalFocus, onKeyDownCapture }}
           className={cn(
             POPUP_CARD,
             "max-h-(--available-height) w-(--anchor-width) min-w-32 overflow-y-auto overflow-x-hidden bg-popover/95 p-1 backdrop-blur-xl",
@@ -97,6 +99,7 @@ export function DropdownMenuSubContent({ className, ...props }: DropdownMenuCont
       side="right"
       sideOffset={0}
       alignOffset={-3}
+      finalFocus={undefined}
       className={cn("w-auto", className)}
       {...props}
     />

@@ -1,5 +1,6 @@
 import { Popover as Primitive } from "@base-ui/react/popover";
 import { cn } from "../cn.ts";
+import { keepCursor, useWayBack } from "../cursorInText.ts";
 import type { PropsOf } from "../PropsOf.ts";
 import { POPUP_CARD } from "./popupCard.ts";
 
@@ -7,7 +8,10 @@ export type PopoverContentProps = PropsOf<typeof Primitive.Popup> &
   Pick<Primitive.Positioner.Props, "side" | "sideOffset" | "align" | "alignOffset" | "anchor">;
 
 export const Popover = Primitive.Root;
-export const PopoverTrigger = Primitive.Trigger;
+
+export function PopoverTrigger(props: PropsOf<typeof Primitive.Trigger>) {
+  return <Primitive.Trigger onMouseDown={keepCursor} {...props} />;
+}
 
 export function PopoverContent({
   side = "bottom",
@@ -18,6 +22,7 @@ export function PopoverContent({
   className,
   ...props
 }: PopoverContentProps) {
+  const { ref, finalFocus, onKeyDownCapture } = useWayBack();
   return (
     <Primitive.Portal>
       <Primitive.Positioner
@@ -26,7 +31,7 @@ export function PopoverContent({
       >
         <Primitive.Popup
           data-slot="popover-content"
-          finalFocus={false}
+          {...{ ref, finalFocus, onKeyDownCapture }}
           className={cn(POPUP_CARD, "flex w-72 flex-col gap-2 p-3 text-xs", className)}
           {...props}
         />

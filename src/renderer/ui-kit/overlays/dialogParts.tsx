@@ -4,10 +4,10 @@ import { Children, type ComponentProps, createContext, isValidElement, type Reac
 import { cn } from "../cn.ts";
 import { StatusIcon } from "../feedback/StatusIcon.tsx";
 import { STATUS_COLORS, type Status } from "../feedback/status.ts";
-import { topmostPopup, useFocusReturn } from "../focus.ts";
 import { useKitTexts } from "../KitTextsProvider.tsx";
 import type { PropsOf } from "../PropsOf.ts";
 import { isRepeatedClick, useOwnClicks } from "../repeatedClicks.ts";
+import { topmostPopup } from "./topmostPopup.ts";
 
 export type DialogVariant = "custom" | Status;
 
@@ -37,7 +37,6 @@ export function DialogRoot({
   disablePointerDismissal = false,
   children,
 }: DialogRootProps) {
-  useFocusReturn(open);
   return (
     <Primitive.Root
       open={open}
@@ -79,7 +78,6 @@ export function DialogPopup({ variant = "custom", className, children, ...props 
         aria-modal
         data-slot="dialog-popup"
         initialFocus={focusTopmost}
-        finalFocus={false}
         className={cn(
           "surface-sheet pointer-events-auto relative max-h-[90vh] w-full overflow-y-auto rounded-lg p-6 text-card-foreground shadow-xl outline-none",
           "transition-opacity duration-200 starting:opacity-0 data-ending-style:pointer-events-none data-ending-style:opacity-0 motion-reduce:transition-none",

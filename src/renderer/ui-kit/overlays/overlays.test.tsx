@@ -1,7 +1,6 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { followFocus } from "../focus.ts";
+import { afterEach, expect, test, vi } from "vitest";
 import { Dialog } from "./Dialog.tsx";
 import { Drawer } from "./Drawer.tsx";
 import { Dropdown } from "./Dropdown.tsx";
@@ -163,7 +162,6 @@ test.each([
   ["the way back from a loss", { confirmButtonVariant: "destructive", onCancel: () => {} }, "Cancel"],
   ["the dialog itself", { children: <button type="button">Copy</button>, onCancel: () => {} }, "Move store"],
 ] as const)("an opened dialog gives the focus to %s, and hands it back", async (_what, props, name) => {
-  onTestFinished(followFocus());
   const page = (open: boolean) => (
     <>
       <button type="button">Open</button>
@@ -179,22 +177,28 @@ test.each([
   expect(opener).toHaveFocus();
 });
 
-test("the part of a page that takes the focus of a control which has gone isn't framed", async () => {
-  onTestFinished(followFocus());
-  const { rerender } = render(<section aria-label="Boards" />);
-  const install = () => rerender(<section aria-label="Boards" />);
-  rerender(
-    <section aria-label="Boards">
-      <button type="button" onClick={install}>
-        Install
-      </button>
-    </section>,
+test.each([
+  ["typed into it", " now", "Half now"],
+  ["chosen by keys", "{ArrowDown}{Enter}", "Half"],
+  ["closed", "{Escape}", "Half"],
+])("a menu that is opened while somebody writes, and %s, hands the keys back to the text", async (_how, keys, text) => {
+  render(
+    <>
+      <textarea />
+      <Dropdown content={<Dropdown.Item>Pin</Dropdown.Item>}>
+        <button type="button">More</button>
+      </Dropdown>
+    </>,
   );
-  screen.getByText("Install").focus();
-  await userEvent.keyboard("{Enter}");
-  const page = screen.getByLabelText("Boards");
-  await expect.poll(() => document.activeElement).toBe(page);
-  expect(page.style.outline).toBe("none");
+  const field = screen.getByRole("textbox");
+  await userEvent.type(field, "Half");
+  await userEvent.click(screen.getByText("More"));
+  const menu = await screen.findByRole("menu");
+  await waitFor(() => expect(menu).toContainElement(document.activeElement as HTMLElement));
+  await userEvent.keyboard(keys);
+  await waitFor(() => expect(menu).not.toBeInTheDocument());
+  expect(field).toHaveFocus();
+  expect(field).toHaveValue(text);
 });
 
 test("placements are read in both spellings", () => {

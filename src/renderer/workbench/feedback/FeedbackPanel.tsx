@@ -5,8 +5,8 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { onDidChangeAppState } from "../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
-import { useFocusReturn } from "../../ui-kit/focus.ts";
 import { isComposingKey } from "../../ui-kit/isComposingKey.ts";
+import { useFocusReturn } from "../../ui-kit/useFocusReturn.ts";
 import { FeedbackForm } from "./FeedbackForm.tsx";
 import { keepFocus } from "./keepFocus.ts";
 import { closeFeedback, useFeedbackStore } from "./useFeedbackStore.ts";
@@ -27,7 +27,6 @@ function OpenPanel() {
       role="dialog"
       aria-labelledby={headingId}
       data-slot="feedback-panel"
-      data-opened
       className="surface-sheet fixed bottom-19 left-4 z-feedback flex max-h-[calc(100vh-7.5rem)] w-md max-w-[calc(100vw-2rem)] animate-popup flex-col rounded-lg shadow-xl motion-reduce:animate-none"
     >
       <div className="flex shrink-0 items-center justify-between py-2.5 pr-2.5 pl-4">

@@ -2,7 +2,7 @@ import { type CSSProperties, type ReactNode, useLayoutEffect, useMemo, useRef } 
 import { useTexts } from "../../i18n/useTranslation.ts";
 import { workbenchRegionTexts } from "../../i18n/workbenchRegionTexts.ts";
 import { cn } from "../../ui-kit/cn.ts";
-import { leadTo } from "../../ui-kit/focus.ts";
+import { leadToChat } from "../assistant/leadToChat.ts";
 import type { LayoutPreset, WorkbenchLayout } from "../layout/computeWorkbenchLayout.ts";
 import { useWorkbenchLayout } from "../layout/useWorkbenchLayout.ts";
 import { useWorkbenchLayoutActions, useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
@@ -120,7 +120,7 @@ function useActionsOnScreen({ state, navigation, assistant, history }: Workbench
         : () => setNavigationMode(preferredMode === "expanded" ? "collapsed" : "expanded"),
       openAssistant: () => {
         setAssistantVisible(true);
-        leadTo("chat");
+        leadToChat();
       },
       chatActions: {
         toggleAssistant: () => setAssistantVisible(!assistant.visible),

@@ -4,7 +4,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { useLastingState } from "../../shell/state/lastingState.tsx";
 import { stopAll } from "../../shell/stopAll.ts";
 import { useOnlineStatus } from "../../shell/useOnlineStatus.ts";
-import { topmostPopup } from "../../ui-kit/focus.ts";
+import { topmostPopup } from "../../ui-kit/overlays/topmostPopup.ts";
 import { WorkspaceTabBar } from "../tab-bar/WorkspaceTabBar.tsx";
 import { useActiveTabId, useWorkspaceTabsStore, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { RegisteredPage } from "./RegisteredPage.tsx";

@@ -71,8 +71,6 @@ export interface ToolRun {
   readonly session: Session;
   readonly turn: Turn;
   readonly transcript: Transcript;
-  /** The model's answers so far. It writes all calls of one before it reads the result of any. */
-  readonly roundsDone: number;
   /** Of a sub-agent: the run that waits for it. What the user allows there holds here, too. */
   readonly parent: ToolRun | undefined;
   readonly signal: AbortSignal;

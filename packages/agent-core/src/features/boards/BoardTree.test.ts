@@ -45,21 +45,27 @@ test("the fourth level takes no children until it is promoted; promoted children
   expect(await outlineIn(window)).toBe("A F G H");
 });
 
-test("recent nodes come last opened first, and hits carry their path and the full count", async () => {
+test("recent nodes come last opened first, and hits that very name, with their path and the full count", async () => {
   const { window, idOf } = await withTree();
   for (const name of "CHFGC") await window.control("boardTree", "openNode", { nodeId: idOf(name) });
   await window.control("boardTree", "deleteNode", { nodeId: idOf("G") });
-  for (const name of "CH")
-    await window.control("boardTree", "renameNode", { nodeId: idOf(name), name: `Über ${name}` });
+  const names = { C: "Über C", H: "Über" };
+  for (const [name, next] of Object.entries(names))
+    await window.control("boardTree", "renameNode", { nodeId: idOf(name), name: next });
 
   const hit = { nodeId: idOf("C"), name: "Über C", url: "", path: ["A", "B"] };
   expect(await dataOf(window.control("boardTree", "getRecentOpenNodes", { limit: 2 }))).toMatchObject({
     items: [{ ...hit, openTime: 5_000 }, { name: "F" }],
   });
-  expect(await dataOf(window.control("boardTree", "searchNodes", { query: "über", limit: 1 }))).toEqual({
-    items: [hit],
-    total: 2,
-  });
+  const exact = { nodeId: idOf("H"), name: "Über", url: "", path: [] };
+  for (const [limit, items] of [
+    [1, [exact]],
+    [2, [exact, hit]],
+  ] as const)
+    expect(await dataOf(window.control("boardTree", "searchNodes", { query: "über", limit }))).toEqual({
+      items,
+      total: 2,
+    });
   const listed = async (filter: object) =>
     (await dataOf(window.control("board", "list", filter))).map(({ name }) => name);
   expect(await listed({ path: ["E"] })).toEqual(["F"]);

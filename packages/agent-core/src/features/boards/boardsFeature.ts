@@ -1,4 +1,5 @@
 import type { BoardTreeNodeRef, BoardTreeSnapshot } from "@korvane/protocol";
+import { partition } from "es-toolkit";
 import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { ResourceHandlers } from "../../ground/control/ControlPlane.ts";
 import { holdsKeyword } from "../../ground/control/pageFrom.ts";
@@ -73,7 +74,9 @@ function treeHandlers(boards: Boards, now: () => number): ResourceHandlers<"boar
     }),
     searchNodes({ query, limit = DEFAULT_LIST_LENGTH }) {
       const matches = tree.all().filter(({ name }) => holdsKeyword(query, name));
-      return { items: matches.slice(0, limit).map(refTo), total: matches.length };
+      // What holds the text and is as long has that very name.
+      const [exact, others] = partition(matches, ({ name }) => name.length === query.length);
+      return { items: [...exact, ...others].slice(0, limit).map(refTo), total: matches.length };
     },
     openNode({ nodeId }) {
       const node = tree.require(nodeId);

@@ -1,6 +1,7 @@
 import { BROWSER_TOOLS, checked, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { siteOf } from "../../conversation/tools/siteOf.ts";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
+import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
@@ -34,13 +35,14 @@ export function asSeenNow(
         const place = URL.parse(String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
         return place && siteOf(place) === siteOf(address) ? { ...operation, isAllowed: true } : operation;
       }
-      if (name === "bm_evaluate") {
-        await lookAt((ask) => placeOf({ ask }, seenUrl));
-        return operation;
-      }
-      const look = { ...target, seenUrl, step: run.roundsDone, isPress: name !== "bm_type" || submit === true };
-      const answer = await lookAt((ask) => ask(BROWSER_TOOLS.SNAPSHOT, look));
-      return approvalOf(name, args, scope, checked(SeenThing, answer)) ?? operation;
+      const isScript = name === "bm_evaluate";
+      const look = { ...target, seenUrl, isPress: name !== "bm_type" || submit === true };
+      const answer = await lookAt((ask) =>
+        (isScript ? placeOf({ ask }, seenUrl) : ask(BROWSER_TOOLS.SNAPSHOT, look)).catch((error) =>
+          adviseOn(error, run.say),
+        ),
+      );
+      return isScript ? operation : (approvalOf(name, args, scope, checked(SeenThing, answer)) ?? operation);
     },
   };
 }

@@ -108,8 +108,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const name = quotable(seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const beside = seen?.beside || element?.row;
-  const goesOn = seen?.changing && say("browser.goesOn", { text: quotable(seen.changing) });
-  const note = seen?.isFrame ? say("browser.inFrame") : goesOn;
+  const note = seen?.isFrame ? say("browser.inFrame") : undefined;
   const isField = isTyped || element?.form !== undefined;
   const button = `press ${name || point}`;
   const form = formOf(page, element?.form ?? element?.submits);

@@ -18,10 +18,10 @@ import { noteReadable } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
-import type { Wording } from "../../ground/model/wording.ts";
+import { adviseOn } from "./adviseOn.ts";
 import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads, DownloadList } from "./awaitedDownloads.ts";
-import { type AskBrowser, BrowserCallError } from "./BrowserLine.ts";
+import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
@@ -61,7 +61,7 @@ const elementIndex = nonNegativeInteger.describe("From the latest bm_snapshot of
 const beside = nonBlankText
   .optional()
   .describe(
-    "A text beside it that tells what you mean from the next one that may come there, such as an order's number rather than a title. It is used only while that stands there. Needed near what `keepsChanging`. What else had changed there by then, such as to another order, the answer tells as `changedBeside`.",
+    "For one of several with the same name: a text of its own row or card that none of the others has, such as the order's number rather than the customer. Then all else may have changed there meanwhile. Without, its row still has to say what bm_snapshot told.",
   );
 /** Each request carries the descriptions, so once is enough. */
 const asForClick = nonBlankText.optional().describe("As for bm_click.");
@@ -92,7 +92,7 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.SNAPSHOT,
     description:
-      "Reads what is on screen. In its `text`, each link, button and field stands in its place as @[index text]; other tools take that index. Brackets without @ are the page's own words. `elements` tells more of them, such as `row`: what the card of one says whose name others have, too. Long texts are cut; bm_get_text has them whole. What `keepsChanging` may be something else by your next call: say with `beside` what you mean there.",
+      "Reads what is on screen. In its `text`, each link, button and field stands in its place as @[index text]; other tools take that index. Brackets without @ are the page's own words. `elements` tells more of them, such as `row`: what the card of one says whose name others have, too. Long texts are cut; bm_get_text has them whole.",
     present: seenPage,
   },
   {
@@ -118,14 +118,12 @@ const TOOLS: BrowserTool[] = [
       clickCount: positiveInteger.max(3).optional(),
     },
     writes: true,
-    present: toldFields,
   },
   {
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
     args: { x: z.number(), y: z.number(), beside: asForClick },
     writes: true,
-    present: toldFields,
   },
   {
     tool: BROWSER_TOOLS.TYPE,
@@ -133,7 +131,7 @@ const TOOLS: BrowserTool[] = [
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
     args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside: asForClick },
     writes: true,
-    present: toldFields,
+    present: toldField,
   },
   {
     tool: BROWSER_TOOLS.SCROLL,
@@ -187,7 +185,7 @@ export function browserTools(browsers: Browsers): Tool[] {
           const seenUrl = addressMeantBy(name, given, run);
           const needsSeenTab = seenUrl !== undefined;
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
-            const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl, step: run.roundsDone }) });
+            const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl }) });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
               adviseOn(error, run.say),
             );
@@ -197,14 +195,6 @@ export function browserTools(browsers: Browsers): Tool[] {
       }),
     });
   });
-}
-
-/** The main process doesn't know our tools. */
-function adviseOn(error: unknown, say: Wording): never {
-  const code = error instanceof BrowserCallError && error.code;
-  const advice =
-    code === "FILE_NEEDED" ? say("browser.askForFile") : code === "PAGE_NOT_FOUND" && say("browser.chooseTab");
-  throw advice ? new Error(`${Object(error).message}. ${advice}`, { cause: error }) : error;
 }
 
 async function openedPage(answer: unknown, call: CallInProgress): Promise<Presented> {
@@ -237,8 +227,8 @@ async function listedDownloads(answer: unknown, { ask, params, run }: CallInProg
   return { data };
 }
 
-/** What the field holds by now, unless that is a password, and which others the page has written anew since. */
-function toldFields(answer: unknown): Presented {
+/** What the field holds by now, unless that is a password. */
+function toldField(answer: unknown): Presented {
   return { data: isPlainObject(answer) ? answer : {} };
 }
 

@@ -25,8 +25,6 @@ export type SeenPage = z.infer<typeof SnapshotData>["snapshot"];
 export const SeenThing = openRecord({
   name: z.string(),
   beside: z.string(),
-  /** What changes all the time around it. */
-  changing: z.string().optional(),
   isFrame: z.boolean().optional(),
 });
 export type SeenThing = z.infer<typeof SeenThing>;

@@ -1,11 +1,15 @@
-import { appendFileSync, mkdirSync } from "node:fs";
+import { appendFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 
 /** Ids, counts and states. Never chat text, tokens or secrets. */
 export type LogFields = Record<string, string | number | boolean | null | undefined>;
 
-/** JSON lines in the folder's "logs", one file an hour. */
+const MONTH_MS = 30 * 24 * 3_600_000;
+
+/** JSON lines in the folder's "logs", one file an hour. Each goes after a month. */
 export class AgentLog {
+  #lastName = "";
+
   constructor(
     private readonly folder: string,
     private readonly now: () => number,
@@ -29,15 +33,24 @@ export class AgentLog {
 
   #write(level: string, msg: string, fields: LogFields): void {
     const time = new Date(this.now());
-    const hour = [time.getFullYear(), time.getMonth() + 1, time.getDate(), time.getHours()]
-      .map((number) => String(number).padStart(2, "0"))
-      .join("-");
+    const name = fileNameAt(time);
     try {
       const logs = join(this.folder, "logs");
       mkdirSync(logs, { recursive: true });
-      appendFileSync(join(logs, `korvane-${hour}.log`), `${JSON.stringify({ time, level, msg, ...fields })}\n`);
+      appendFileSync(join(logs, name), `${JSON.stringify({ time, level, msg, ...fields })}\n`);
+      if (name === this.#lastName) return;
+      this.#lastName = name;
+      const oldest = fileNameAt(new Date(time.getTime() - MONTH_MS));
+      for (const file of readdirSync(logs))
+        if (/^korvane-[\d-]+\.log$/.test(file) && file < oldest) rmSync(join(logs, file));
     } catch {
       // A full disk must not turn a log line into a failed request.
     }
   }
+}
+
+/** The names are in the order of their times. */
+function fileNameAt(time: Date): string {
+  const hour = [time.getFullYear(), time.getMonth() + 1, time.getDate(), time.getHours()];
+  return `korvane-${hour.map((number) => String(number).padStart(2, "0")).join("-")}.log`;
 }

@@ -87,10 +87,7 @@ export class ToolPages {
       // The tab is there, however long its shop takes to answer. Whoever didn't know it would leave one behind with each try.
       if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
     });
-    if (reached !== "download") {
-      browser.watch(pageId);
-      return { pageId };
-    }
+    if (reached !== "download") return { pageId };
     // The browser would go on to the tab beside the one that closes.
     if (previous && this.chosenPageId === pageId) {
       await browser.activatePage(previous).catch(() => {});

@@ -425,19 +425,6 @@ test("on a page to which somebody has gone back, nothing is pressed for what was
 test.each([
   ["another product", "<b>Phone 6s</b>", "<b>Phone 7s</b>"],
   ["another time", "09:00", "09:30"],
-  ["another value", `Case <input value="S">`, `Case <input value="M">`],
-  [
-    "another picture",
-    `Case <i style="background: url(red.png)"></i>`,
-    `Case <i style="background: url(blue.png)"></i>`,
-  ],
-  [
-    "another picture under words",
-    `<u style="background: url(red.png)">New</u> Case`,
-    `<u style="background: url(blue.png)">New</u> Case`,
-  ],
-  ["another colour", `<i style="background: red"></i> Case`, `<i style="background: blue"></i> Case`],
-  ["another link", `<a href="/1">Case</a>`, `<a href="/2">Case</a>`],
 ])(
   "a click goes along with its row, and hits nothing when the page draws others into it, such as %s",
   async (_what, one, other) => {
@@ -470,74 +457,13 @@ test("of things that say the same, none is pressed that has come into the place 
   await ask("browser_snapshot");
   await evaluate("list.append(list.firstChild.cloneNode(true)), list.children[1].remove()");
   await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone");
-  // Some pages draw a whole list anew, with the same in it.
+  // Some pages draw a whole list anew from time to time.
+  await evaluate("list.firstChild.firstChild.data = 'Lamp '");
   await ask("browser_snapshot");
   await evaluate("list.innerHTML += ''");
-  await ask("browser_click", { elementIndex: 1 });
-  expect(await evaluate("did")).toBe(1);
-});
-
-test("rows that say the same are told by the colours of their drawings, which may change in any other", async () => {
-  const { ask, evaluate } = await onForm(`<ul></ul><script>did = 0;
-    const draw = (...rows) => (document.querySelector("ul").innerHTML = rows.map(([fill, name]) =>
-      "<li><svg><path fill=" + fill + "></path></svg>" + name + "<button onclick='did++'>Delete</button></li>").join(""));
-    draw(["red", "Case"], ["blue", "Case"], ["green", "Lamp"])</script>`);
-  await ask("browser_snapshot");
-  await evaluate(`draw(["red", "Case"], ["blue", "Case"], ["gold", "Lamp"])`);
-  await ask("browser_click", { elementIndex: 2 });
-  await evaluate(`draw(["red", "Case"], ["teal", "Case"], ["gold", "Lamp"])`);
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed: a picture is another one");
-  await ask("browser_snapshot");
-  await evaluate(`void (onpointerdown = () =>
-    document.querySelectorAll("path").forEach((it, row) => it.setAttribute("fill", ["teal", "red", "gold"][row])))`);
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("beside the button");
-  expect(await evaluate("did")).toBe(1);
-});
-
-test.each([
-  ["a shape", `<path d="M0 0h9v9z">`, `<path d="M0 0v9h9z">`],
-  ["a class", `<path class="red">`, `<path>`],
-  [
-    "a gradient",
-    `<linearGradient><stop stop-color="#f00"></linearGradient>`,
-    `<linearGradient><stop></linearGradient>`,
-  ],
-])(
-  "of rows that say the same and are drawn anew in another order, none is pressed for %s of the other",
-  async (_, ...drawn) => {
-    const { ask, evaluate } =
-      await onForm(`<style>.red { fill: red } li:hover svg { stroke: blue }</style><ul></ul><script>did = 0;
-    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
-      "<li><svg>" + it + "</svg>Case<button onclick='did++'>Delete</button></li>").join(""));
-    draw(${JSON.stringify(drawn)})</script>`);
-    await ask("browser_snapshot");
-    await evaluate(`draw(${JSON.stringify(drawn)})`);
-    await ask("browser_click", { elementIndex: 0 });
-    await evaluate(`draw(${JSON.stringify(drawn.toReversed())})`);
-    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
-    expect(await evaluate("did")).toBe(1);
-  },
-);
-
-test("of cards that only a colour in a label tells apart, the next isn't pressed for the one that was seen", async () => {
-  const card = (colour: string) => `<h1>Product</h1><label><input type="checkbox">Case
-    <i style="padding: 5px; background: ${colour}"></i></label><button onclick="did++">Delete</button>`;
-  const { ask, evaluate } = await onForm(`<main>${card("red")}</main><script>did = 0</script>`);
-  await ask("browser_snapshot");
-  await evaluate(`document.querySelector("main").innerHTML = ${JSON.stringify(card("blue"))}`);
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("has changed");
-  expect(await evaluate("did")).toBe(0);
-});
-
-test("rows that only their ticks tell apart are looked at anew once a button has sorted them", async () => {
-  const { ask, evaluate } = await onForm(`<button onclick="draw([false, true])">Sort</button><ul></ul><script>did = 0;
-    const draw = (rows) => (document.querySelector("ul").innerHTML = rows.map((it) =>
-      "<li>Case <input type=checkbox " + (it ? "checked" : "") + "><button onclick='did++'>Delete</button></li>").join(""));
-    draw([true, false])</script>`);
-  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone");
   await ask("browser_click", { elementIndex: 0 });
-  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("has changed");
-  expect(await evaluate("did")).toBe(0);
+  expect(await evaluate("did")).toBe(1);
 });
 
 test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
@@ -602,23 +528,6 @@ test("ticks that a page draws itself have a number in all of a wide table, but n
     document.querySelector("div").scrollLeft = 0;
     document.body.append(...Array.from({ length: 299 }, () => document.createElement("button")))`);
   expect(Object(await ask("browser_snapshot")).elements).toHaveLength(299);
-});
-
-test("a row without words of its own is told by what stands beside it, and a changed choice is another page", async () => {
-  const { ask, evaluate } = await onForm(`<div style="display: flex">
-      <div id="names"><p>6s</p><p>7s</p></div>
-      <div>${["0", "1"].map((place) => `<p><button onclick="did.push(names.children[${place}].textContent)">Delete</button></p>`).join("")}</div>
-    </div>
-    <label><input type="checkbox" id="tick">All</label> <button onclick="did.push('selected')">Delete selected</button>
-    <script>did = []</script>`);
-  await ask("browser_snapshot");
-  await ask("browser_click", { elementIndex: 1 });
-  await evaluate("void names.append(names.firstChild)");
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"6s" is now "7s"');
-  await ask("browser_snapshot");
-  await evaluate("void (tick.checked = true)");
-  await expect(ask("browser_click", { elementIndex: 3 })).rejects.toThrow("checked: true");
-  expect(await evaluate("did")).toEqual(["7s"]);
 });
 
 test("the same item of two orders is told by the heading above it, and no other row is pressed than the one meant", async () => {
@@ -771,11 +680,11 @@ test("a text goes into no other order's field than the one that is named, and is
     ask("browser_type", { elementIndex: 0, text, beside, submit: text !== "unsent" });
   await ask("browser_snapshot");
   await evaluate("next()");
-  await expect(type("unsent", "#2")).rejects.toThrow('"#3" and not "#2"');
+  await expect(type("unsent", "#2")).rejects.toThrow('"Next #3" and not "#2"');
   await ask("browser_snapshot");
   await type("1Z2", "#3");
   await evaluate("isBusy = true");
-  expect(await type("1Z3", "#3")).toMatchObject({ changedBeside: "#3, #4", notSubmitted: expect.any(String) });
+  expect(await type("1Z3", "#3")).toMatchObject({ notSubmitted: expect.any(String) });
   expect(await evaluate("did")).toEqual(["#3"]);
 });
 
@@ -800,51 +709,36 @@ test("a click into a frame takes no longer than another, and one is noticed with
   for (const y of [10, 220]) expect(await ask("browser_snapshot", { x: 10, y })).toMatchObject({ isFrame: true });
 });
 
-test("a button that is alone on its page isn't pressed for another card, but beside a clock it is, once that is told", async () => {
-  const { ask, evaluate } = await onForm(`<p id="card">Phone 6s</p><p id="clock"></p>
-    <div><i>In stock</i> <button onclick="did.push(card.textContent)">Delete</button></div>
-    <script>did = []; setInterval(() => (clock.innerHTML = "<b>" + Date.now() + "</b>"), 300)</script>`);
-  await expect.poll(() => evaluate("clock.textContent")).not.toBe("");
-  // The page is watched from the beginning, while the agent thinks.
-  const tells = { keepsChanging: expect.stringMatching(/^"\d+"$/) };
-  await expect.poll(() => ask("browser_snapshot"), { timeout: 10_000 }).toMatchObject(tells);
-  const time = await evaluate("Number(clock.textContent)");
-  await expect.poll(() => evaluate("Number(clock.textContent)")).toBeGreaterThan(Number(time) + 900);
-  const press = () => ask("browser_click", { elementIndex: 0, beside: "In stock" });
-  await press();
-  await evaluate(`card.textContent = "Phone 7s"`);
-  await expect(press()).rejects.toThrow('"Phone 6s" is now "Phone 7s"');
-  expect(await evaluate("did")).toEqual(["Phone 6s"]);
-});
-
-test("a dialog's button is pressed whatever goes on behind it, until the dialog may be open for another order", async () => {
-  const { ask, evaluate } = await onForm(`<p id="order">Order 17</p><p id="age">36 min ago</p>
-    <div role="dialog" aria-modal="true">Refund it? <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
+test("a button that is alone on its page is pressed whatever goes on there, but not under another heading", async () => {
+  const { ask, evaluate } = await onForm(`<header><button onclick="did.push('saved')">Save</button></header>
+    <h1 id="order">Order 17</h1><p id="age">36 min ago</p><button onclick="did.push(order.textContent)">Refund</button><script>did = []</script>`);
   await ask("browser_snapshot");
   await evaluate(`age.textContent = "37 min ago"`);
-  await ask("browser_click", { elementIndex: 0 });
+  const asked = { name: "Refund", beside: "Order 17" };
+  expect(await ask("browser_snapshot", { elementIndex: 1, isPress: true })).toEqual(asked);
+  await ask("browser_click", { elementIndex: 1 });
   await evaluate(`order.textContent = "Order 18"`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Order 17" is now "Order 18"');
-  // One that doesn't shut off the page may be a row's menu, and now hang on another.
-  await evaluate(`document.querySelector("[role=dialog]").ariaModal = "false"`);
-  await ask("browser_snapshot");
-  await evaluate(`order.textContent = "Order 19"`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"Order 18" is now "Order 19"');
-  expect(await evaluate("did")).toEqual(["Order 17"]);
+  const refund = (beside?: string) => ask("browser_click", { elementIndex: 1, beside });
+  await expect(refund()).rejects.toThrow('now stands beside "Order 18');
+  await expect(refund("Order 17")).rejects.toThrow('and not "Order 17"');
+  await refund("Order 18");
+  // It stands above what it saves, and some pages draw all of themselves anew.
+  await evaluate("document.body.innerHTML += ''");
+  await ask("browser_click", { elementIndex: 0, beside: "Order 18" });
+  expect(await evaluate("did")).toEqual(["Order 17", "Order 18", "saved"]);
 });
 
 test("a picture from before a click isn't used for the order that a dialog is open for by now", async () => {
-  const { ask, evaluate } = await onForm(`<p id="order">Order 17</p><div role="dialog" aria-modal="true">Refund it?
+  const { ask, evaluate } = await onForm(`<h2 id="order">Order 17</h2><div role="dialog">Refund it?
     <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
   const [button] = Object(await ask("browser_get_clickable_elements"));
   await ask("browser_screenshot");
   await evaluate("document.body.click(); order.textContent = 'Order 18'");
   await ask("browser_snapshot");
-  await expect(ask("browser_click_by_coordinates", button)).rejects.toThrow('"Order 17" is now "Order 18"');
+  await expect(ask("browser_click_by_coordinates", button)).rejects.toThrow('now stands beside "Order 18');
   await ask("browser_screenshot");
-  await evaluate("order.textContent = 'Order 18, 1 min ago'");
   await ask("browser_click_by_coordinates", button);
-  expect(await evaluate("did")).toEqual(["Order 18, 1 min ago"]);
+  expect(await evaluate("did")).toEqual(["Order 18"]);
 });
 
 test("how long ago something was may go on in all rows, as long as it is the same moment", async () => {
@@ -865,83 +759,23 @@ test("how long ago something was may go on in all rows, as long as it is the sam
   expect(await evaluate("did")).toBe(1);
 });
 
-test("another card at each look has changed for good, also after a loading", async () => {
-  const { ask, evaluate } = await onForm(
-    `${FAST_TIME}<script>did = []</script><p id="card">Phone 0</p><button onclick="did.push(card.textContent)">Delete</button>`,
-  );
-  await ask("browser_snapshot");
-  await evaluate(`card.textContent = "Loading…", setTimeout(() => (card.textContent = "Phone X"), 900), 0`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("has changed");
-  expect(await ask("browser_snapshot")).not.toHaveProperty("keepsChanging");
-  for (const name of ["Phone 1", "Phone 2", "Phone 3", "Phone 4"]) {
-    await ask("browser_snapshot");
-    await evaluate(`card.textContent = "${name}"`);
-    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(`is now "${name}"`);
-  }
-  expect(await evaluate("did")).toEqual([]);
-});
-
-test("a click beside what drifts on to ever new texts has an end, and goes through once that is told", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<p id="visitors"></p><button onclick="did++">Save</button>
-    <script>did = 0; turn = 0; among = 2; setInterval(() => (visitors.textContent = "Visitors: " + (turn++ % among)), 200)</script>`);
-  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
-  await evaluate("turn = 2, among = 1000, 0");
-  await expect.poll(() => evaluate("turn")).toBeGreaterThan(3);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
-  await ask("browser_snapshot");
-  // Having changed only once since then, it could be another thing for good.
-  await evaluate("turn = 500, 0");
-  await expect.poll(() => evaluate("turn")).toBeGreaterThan(503);
-  // An empty field is no name.
-  const unnamed = ask("browser_click", { elementIndex: 0, beside: "___" });
-  await expect(unnamed).rejects.toThrow("call it again with `beside`");
-  // That stands there at any time, so only the answer can tell beside which text it was.
-  const answer = await ask("browser_click", { elementIndex: 0, beside: "Visitors" });
-  expect([answer, await evaluate("did")]).toEqual([{ changedBeside: expect.stringMatching(/^Visitors: \d+$/) }, 1]);
-});
-
 test.each([
   ["a number", 'Order <b id="order">2040</b>', "Order N"],
   ["a number that is written in pieces", 'Order #<b id="order">2040</b>', "#N"],
-  ["parts of two texts", '<b id="order">Order 2040</b> <i>Ann Lee</i>', "N Ann"],
+  ["parts of two texts", '<b id="order">2040</b> <i>Ann Lee</i>', "N Ann"],
 ])(
   "where one order after the other takes the same place, the one is pressed that is named by %s",
   async (_, card, name) => {
-    const { ask, evaluate } = await onForm(`${FAST_TIME}<h2>Next to pack</h2><p>${card}</p><p id="clock">0</p>
-    <button onclick="did.push(order.textContent.slice(-4))">Ship</button><script>did = []; packing = true; setInterval(() => {
-      clock.textContent++;
-      if (packing) order.textContent = order.textContent.replace(/\\d+/, (id) => Number(id) + 1);
-    }, 400)</script>`);
-    await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
-    const next = async () => {
-      const { keepsChanging } = Object(await ask("browser_snapshot"));
-      return name.replace("N", /20\d\d/.exec(keepsChanging)?.[0] ?? "");
-    };
-    const numberIn = (text: string) => Number(/\d+/.exec(text));
-    const gone = await next();
-    await expect.poll(() => evaluate("Number(order.textContent.slice(-4))")).toBeGreaterThan(numberIn(gone) + 2);
-    await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("call it again with `beside`");
-    await expect(ask("browser_click", { elementIndex: 0, beside: gone })).rejects.toThrow(`and not "${gone}"`);
-    await evaluate("packing = false");
-    const beside = await next();
-    const time = await evaluate("clock.textContent");
-    await expect.poll(() => evaluate("clock.textContent")).not.toBe(time);
-    await ask("browser_click", { elementIndex: 0, beside });
-    expect(await evaluate("did")).toEqual([String(numberIn(beside))]);
+    const { ask, evaluate } = await onForm(`<h2>Next to pack</h2><p>${card}</p>
+    <button onclick="did.push(order.textContent)">Ship</button><script>did = []</script>`);
+    await ask("browser_snapshot");
+    await evaluate("order.textContent++");
+    const ship = (order: string) => ask("browser_click", { elementIndex: 0, beside: name.replace("N", order) });
+    for (const other of ["2040", "204"]) await expect(ship(other)).rejects.toThrow("and not");
+    await ship("2041");
+    expect(await evaluate("did")).toEqual(["2041"]);
   },
 );
-
-test("a card that shows a few orders in turn isn't pressed for another of them", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<p id="card"></p><button onclick="did++">Ship</button><script>
-    did = turn = 0; timer = setInterval(() => (card.textContent = "Order " + (turn++ % 3)), 200)</script>`);
-  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
-  await expect.poll(() => evaluate("turn")).toBeGreaterThan(6);
-  const { keepsChanging } = Object(await ask("browser_snapshot"));
-  const other = keepsChanging.includes("Order 1") ? "Order 2" : "Order 1";
-  await evaluate(`clearInterval(timer), card.textContent = "${other}"`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(`now "${other}"`);
-  expect(await evaluate("did")).toBe(0);
-});
 
 test("a button isn't pressed for what a search has drawn into its place, but is after a new look", async () => {
   const { ask, evaluate } = await onForm(`<input oninput="draw(this.value)"><ul></ul><script>
@@ -951,7 +785,7 @@ test("a button isn't pressed for what a search has drawn into its place, but is 
     draw("")</script>`);
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "Lamp" });
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"Mug" is now "Lamp", and nothing was done');
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone, and nothing was done");
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 1 });
   expect(await evaluate("did")).toEqual(["Lamp"]);
@@ -973,7 +807,7 @@ test("a button in an order isn't pressed for another order with the same product
   await ask("browser_snapshot");
   await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('and not "Lamp"');
   await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('"1000" is now "1001"');
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "1001');
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 2 });
   expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
@@ -1028,82 +862,53 @@ test("a choice that saves at once isn't made for the next order", async () => {
   await ask("browser_snapshot");
   await evaluate("order.textContent = 'Order 18'");
   const cancel = () => ask("browser_type", { elementIndex: 0, text: "Cancelled" });
-  await expect(cancel()).rejects.toThrow('"Order 17" is now "Order 18"');
+  await expect(cancel()).rejects.toThrow('now stands beside "Order 18');
   await ask("browser_snapshot");
   await cancel();
   expect(await evaluate("did")).toEqual(["Order 18"]);
 });
 
 test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
-  const { ask, evaluate } = await onForm(`<p id="count">Open</p><h1 id="day">Monday</h1><table>${["Mia", "Tom", "Ada"]
+  const { ask, evaluate } = await onForm(`<p id="count">Open</p><table>${["Mia", "Tom", "Ada"]
     .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
     .join("")}</table><script>
     const ticked = () => [...document.querySelectorAll("tr")].filter((row) => row.querySelector(":checked"));
     onchange = () => (count.innerHTML = ticked().length + " selected <button>Delete</button>")</script>`);
   await ask("browser_snapshot");
   for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
-  await evaluate("day.textContent = 'Tuesday'");
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"Monday" is now "Tuesday"');
   expect(await evaluate("ticked().map((row) => row.textContent)")).toEqual(["Mia", "Ada"]);
 });
 
-test("how many are left above a list may as well be the next order, and holds up the others until a new look", async () => {
-  const { ask, evaluate } = await onForm(`<p id="count">4 open</p><input id="amount" value="10.00">
-    <ul>${["Mug", "Cup", "Lamp", "Vase"].map((it) => `<li>${it} <button onclick="ship('${it}')">Ship</button></li>`).join("")}</ul>
-    <script>did = []; const ship = (it) => (did.push(it), (count.textContent = 4 - did.length + " open"))</script>`);
-  await ask("browser_snapshot");
-  const press = (elementIndex: number, beside: string) => ask("browser_click", { elementIndex, beside });
-  await press(1, "Mug");
-  // Also for a model that insists.
-  for (const _ of [1, 2]) {
-    await expect(press(2, "Cup")).rejects.toThrow(
-      '"4 open" is now "3 open", and nothing was done; take a new snapshot',
-    );
-  }
-  await ask("browser_snapshot");
-  await press(2, "Cup");
-  await ask("browser_snapshot");
-  await evaluate(`amount.value = "89.00"`);
-  await expect(press(4, "Vase")).rejects.toThrow('"10.00" is now "89.00", and nothing was done; take a new snapshot');
-  await evaluate(`document.querySelector("li:last-child").firstChild.data = "Sofa"`);
-  await expect(press(4, "Vase")).rejects.toThrow('stands beside "Sofa", and nothing was done; take a new snapshot');
-  expect(await evaluate("did")).toEqual(["Mug", "Cup"]);
-});
-
-test("what goes on elsewhere holds up no link or tab, and a button only until the agent has heard of it", async () => {
-  const { ask, evaluate } = await onForm(`<a href="/prices">Prices</a> <button role="tab">All</button>
-    <h1 id="order">Order 17</h1>Paid <button>Refund</button><section><h2>Summary</h2><p id="number">Order 17</p>Earlier: Order 3</section>
-    <aside><h2>Activity</h2><ul><li>Mia, 0 min ago</li><li>Tom, 5 min ago</li><li>Ada, 9 min ago</li><li>Order 20</li><li>Order 9</li></ul></aside><script>
-    did = [];
-    lines = [...document.querySelectorAll("li")];
-    const goOn = (line) => (line.textContent = line.textContent.replace(/\\d+/, (it) => Number(it) + 1));
-    const tick = (index) => lines.toSpliced(index, 1).forEach(goOn);
-    onclick = (event) => (event.preventDefault(), did.push(event.target.textContent));
+test("five orders are shipped after one look, whatever goes on in their list, but none that has come into a row", async () => {
+  const { ask, evaluate } =
+    await onForm(`<h2 id="banner"></h2><h1>Orders</h1><p id="count"></p><button>Ship</button><table id="list"></table><script>
+    did = []; newest = 107; time = 0;
+    const row = "<tr><td></td><td></td><td></td><td><button>Ship</button></td></tr>";
+    list.innerHTML = row.repeat(7);
+    const goOn = () => {
+      time++;
+      banner.textContent = "Offer " + time;
+      count.textContent = 7 - did.length + " open";
+      [...list.rows].forEach(({ cells }, place) => {
+        const id = newest - place;
+        ["#" + id, id % 2 ? "Mia" : "Tom", time + " min ago, " + (time % 4) + " viewing"].forEach((it, cell) => (cells[cell].textContent = it));
+        cells[3].firstChild.onclick = () => { did.push(id); goOn(); };
+      });
+    };
+    goOn();
   </script>`);
   await ask("browser_snapshot");
-  const press = async (elementIndex: number, ticking = 0) => {
-    await evaluate(`tick(${ticking})`);
-    return ask("browser_click", { elementIndex, beside: "Paid" });
+  const ship = async (elementIndex: number, beside?: string) => {
+    await evaluate("goOn()");
+    return ask("browser_click", { elementIndex: elementIndex + 1, beside });
   };
-  await press(0);
-  await press(1);
-  await ask("browser_snapshot");
-  await expect(press(2)).rejects.toThrow("call it again with `beside`");
-  // Some models look anew whatever the answer says.
-  await ask("browser_snapshot");
-  await press(2, 1);
-  // A click may have brought the next order there.
-  await ask("browser_snapshot");
-  await evaluate("lines[0].click(); did.pop()");
-  await expect(press(2)).rejects.toThrow("Tom, ");
-  await ask("browser_snapshot");
-  // What the agent has named stands beside any order.
-  for (const place of ["order", "number"]) {
-    await evaluate(`${place}.textContent = "Order 18"`);
-    for (const _ of [1, 2]) await expect(press(2)).rejects.toThrow('"Order 17" is now "Order 18"');
-    await ask("browser_snapshot");
-  }
-  expect(await evaluate("did")).toEqual(["Prices", "All", "Refund"]);
+  // What the refusal tells is enough to name it.
+  await expect(ship(0)).rejects.toThrow(/now stands beside "#107 Mia 2 min ago, 2 viewing".*`beside`/);
+  for (const place of [0, 1, 2, 4, 6]) await ship(place, `#${107 - place}`);
+  await expect(ship(3, "Tom")).rejects.toThrow(/beside "#104 Tom .*, and another one beside "Tom", too/);
+  await evaluate("newest++");
+  await expect(ship(3, "#104")).rejects.toThrow(/beside "#105 Mia .*" and not "#104"/);
+  expect(await evaluate("did")).toEqual([107, 106, 105, 103, 101]);
 });
 
 test("a second press isn't for what has come into the place of the first", async () => {
@@ -1111,13 +916,13 @@ test("a second press isn't for what has come into the place of the first", async
     .map((it) => `<li>${it} <button onclick="did.push('${it}'); this.parentElement.remove()">Delete</button></li>`)
     .join(
       "",
-    )}</ul><p id="card">Tea</p><button onclick="did.push(card.textContent); card.textContent = 'Rice'">Archive</button>
+    )}</ul><h2 id="card">Tea</h2><button onclick="did.push(card.textContent); card.textContent = 'Rice'">Archive</button>
     <label><input type="checkbox"> Paid</label><button onclick="did.push('sent')">Send</button><script>did = []</script>`);
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 4 });
   await ask("browser_click", { elementIndex: 5 });
   await ask("browser_click", { elementIndex: 3 });
-  await expect(ask("browser_click", { elementIndex: 3 })).rejects.toThrow('"Tea" is now "Rice"');
+  await expect(ask("browser_click", { elementIndex: 3 })).rejects.toThrow('now stands beside "Rice');
   await ask("browser_click", { elementIndex: 0 });
   await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
   expect(await evaluate("did")).toEqual(["sent", "Tea", "Phone"]);
@@ -1143,17 +948,6 @@ test("Enter goes to the field that was filled in, and to nothing else", async ()
   expect(await evaluate("did")).toEqual(["15%"]);
 });
 
-test("what the agent's typing changes isn't told to change by itself", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<b id="profit">0</b>
-    ${"<input oninput='profit.textContent = Number(profit.textContent) + Number(this.value)'>".repeat(4)}`);
-  await ask("browser_snapshot");
-  for (const elementIndex of [0, 1, 2, 3]) await ask("browser_type", { elementIndex, text: "12" });
-  expect([await evaluate("profit.textContent"), await ask("browser_snapshot")]).toEqual([
-    "48",
-    expect.not.objectContaining({ keepsChanging: expect.anything() }),
-  ]);
-});
-
 test("the answer to a text is what the field then holds, and what isn't taken as it is fails", async () => {
   const { ask, evaluate } = await onForm(`<form onsubmit="did = 'sent'; return false"><script>did = ""</script>
     <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
@@ -1169,26 +963,22 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
-test("a field that holds another text once it is left is told with the next text, or before a button sends it", async () => {
+test("a field that holds another text once it is left is told before a button sends it", async () => {
   const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
-    <input><button>Save</button>`);
+    <input><button onclick="did.push('saved')">Save</button><script>did = []</script>`);
   await ask("browser_snapshot");
-  const rewritten = [{ name: "", label: "Price", value: "4624" }];
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
-  expect([await type(0, "46.24"), await type(1, "20")]).toEqual([{ value: "46.24" }, { value: "20", rewritten }]);
-  // Some buttons act on the release already.
-  await evaluate("document.querySelector('button').onpointerup = () => (document.title = 'sent')");
+  const save = () => ask("browser_click", { elementIndex: 2 });
+  await type(1, "20");
   await type(0, "46.24");
-  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow('"value":"4624"');
-  expect(await evaluate("document.title")).not.toBe("sent");
-  await ask("browser_click", { elementIndex: 2 });
-  expect(await evaluate("document.title")).toBe("sent");
-
+  await expect(save()).rejects.toThrow('[{"name":"","label":"Price","value":"4624"}]');
+  expect(await evaluate("did")).toEqual([]);
+  await save();
   // What the button does with the fields is another matter.
-  await evaluate("document.querySelector('button').onclick = () => (document.querySelector('input').value = 'Next')");
-  await type(0, "89");
-  expect(await ask("browser_click", { elementIndex: 2 })).toBeUndefined();
-  expect(await type(1, "21")).toEqual({ value: "21" });
+  await evaluate("document.querySelector('input').value = 'Next'");
+  await type(1, "21");
+  await save();
+  expect(await evaluate("did")).toEqual(["saved", "saved"]);
 });
 
 test("a look waits for what the page fetches because of a click or a searched text", async () => {
@@ -1329,46 +1119,10 @@ test.each([
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "100" });
   await ask("browser_snapshot");
-  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("beside the button");
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 1 });
   expect(await evaluate("did")).toEqual([150]);
-});
-
-test("a list that draws new orders into its rows is no clock, but the stock in a row is one", async () => {
-  const { ask, evaluate } = await onForm(`${FAST_TIME}<div id="list"></div><script>
-    did = [];
-    newest = 9;
-    stock = 9000;
-    setInterval(() => {
-      stock--;
-      for (const place of [0, 1, 2, 3]) {
-        const row = list.children[place] ?? list.appendChild(document.createElement("p"));
-        const order = newest - place;
-        row.innerHTML ||= (place + 1) + " <b></b> <b></b> <i></i> <button>Ship</button>";
-        row.children[0].textContent = "Order " + order;
-        row.children[1].textContent = "Ann " + order;
-        row.children[2].textContent = stock - place * 2000;
-        row.lastChild.onclick = () => did.push(order);
-      }
-    }, 100);
-  </script>`);
-  await expect.poll(() => ask("browser_snapshot")).toHaveProperty("keepsChanging");
-  for (let look = 0; look < 4; look++) {
-    await ask("browser_snapshot");
-    for (const _ of [1, 2]) {
-      await evaluate("newest++");
-      await pause(250);
-    }
-    await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
-  }
-  // On a busy machine the stock may seem to have come to its end, which costs one more look.
-  const pressed = async () => {
-    await ask("browser_snapshot");
-    await ask("browser_click", { elementIndex: 2, beside: "Order 15" }).catch(() => {});
-    return evaluate("did");
-  };
-  await expect.poll(pressed).toEqual([15]);
 });
 
 test("a row that opens under the press, while another closes, is still the same one", async () => {
@@ -1385,7 +1139,7 @@ test("a row that opens under the press, while another closes, is still the same 
     open(list.firstChild);
   </script>`);
   await ask("browser_snapshot");
-  await ask("browser_click", { elementIndex: 1 });
+  await ask("browser_click", { elementIndex: 1, beside: "Mug" });
   expect(await evaluate("did")).toEqual(["Mug"]);
 });
 
@@ -1397,7 +1151,7 @@ test("a click that the page has been spared isn't made after all when the page i
     addEventListener("pointerdown", goOn, { capture: true, once: true });
   </script>`);
   await ask("browser_snapshot");
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("nothing was clicked");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("nothing was done");
   expect(await evaluate("did")).toBe(0);
 });
 
@@ -1459,88 +1213,32 @@ test("a button that counts while it is held stops when its click is held back, a
   </script>`);
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "2" });
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("held back");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was sent");
   const count = await evaluate("field.value");
   await pause(200);
   expect(await evaluate("[field.value, popover.hidden]")).toEqual([count, false]);
 });
 
-test("an amount that the page calculates anew is told by the choice that did it, or before the next press or Enter", async () => {
-  const { ask, evaluate } = await onForm(`<label>Amount <input id="amount"></label><script>did = []</script>
-    <input type="checkbox" onchange="amount.value = '94.90'"><input role="combobox"><button aria-pressed="false">Partial</button>
-    <input onkeydown="did.push(amount.value)"><button onclick="did.push(amount.value)">Refund</button>`);
+test("an amount that the page calculates anew is told before a button or Enter sends it", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <label>Amount <input id="amount" onblur="this.value = Number(this.value).toFixed(2)"></label>
+    <input type="checkbox" onchange="amount.value = '94.90'"><input onkeydown="did.push(amount.value)">
+    <button onclick="did.push(amount.value)">Refund</button>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string, submit = false) =>
     ask("browser_type", { elementIndex, text, submit });
   const click = (elementIndex: number) => ask("browser_click", { elementIndex });
-  await type(0, "10.00");
-  expect(await click(1)).toEqual({ rewritten: [{ name: "", label: "Amount", value: "94.90" }] });
-  await type(0, "10.00");
-  await click(2);
-  await type(2, "Damaged", true);
+  await type(0, "10");
   await click(3);
-  await evaluate("amount.value = '89.00'");
-  await expect(click(5)).rejects.toThrow('"value":"89.00"');
-  await evaluate("amount.value = '79.00'");
-  await expect(type(4, "Sorry", true)).rejects.toThrow('"value":"79.00"');
-  expect(await evaluate("did")).toEqual([]);
-  await evaluate("amount.value = '69.00'");
-  await ask("browser_snapshot");
-  await click(5);
-  expect(await evaluate("did")).toEqual(["69.00"]);
-});
-
-test("what a choice makes of an amount is to be read before a press, what comes of leaving a field isn't", async () => {
-  const { ask, evaluate } = await onForm(`<script>did = []</script>
-    <input id="amount" onblur="setTimeout(() => (this.value = Number(this.value).toFixed(2)))"><input type="checkbox">
-    <select onchange="if (this.value === 'Damaged') amount.value = '94.90'"><option>None<option>Late<option>Damaged</select>
-    <button onclick="did.push(amount.value)">Refund</button>
-    <input onblur="this.value = this.value.replace('.', ',') + ' €'">`);
-  await ask("browser_snapshot");
-  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, step: 1 });
-  const click = (elementIndex: number, step: number) => ask("browser_click", { elementIndex, step });
   await type(0, "10");
-  await click(1, 1);
+  await click(1);
+  expect(await type(2, "Sorry", true)).toMatchObject({ notSubmitted: expect.stringContaining('"value":"94.90"') });
   await type(0, "10");
-  await type(4, "46.50");
-  expect(await type(2, "Late")).toEqual({ value: "Late" });
-  await click(3, 1);
-  await type(0, "10");
-  await type(2, "Damaged");
-  for (const _ of "12") await expect(click(3, 1)).rejects.toThrow('"value":"94.90"');
-  await click(3, 2);
+  await click(1);
+  await expect(click(3)).rejects.toThrow('[{"name":"","label":"Amount","value":"94.90"}]');
+  expect(await evaluate("did")).toEqual(["10.00"]);
+  await click(3);
   expect(await evaluate("did")).toEqual(["10.00", "94.90"]);
-});
-
-test("what is typed above a list is to hold for its next row, too, though it has been sent", async () => {
-  const { ask, evaluate } = await onForm(`<label>Amount <input id="amount"></label><script>did = []</script>
-    <input id="search"><ul>${"17 18".replace(/\d+/g, "<li>Order $& <input><button onclick='did.push(amount.value)'>Refund</button></li>")}</ul>
-    <button onclick="did.push('closed')">Close</button>`);
-  await ask("browser_snapshot");
-  const click = (elementIndex: number) => ask("browser_click", { elementIndex });
-  for (const elementIndex of [0, 1, 2]) await ask("browser_type", { elementIndex, text: "10" });
-  await click(3);
-  await evaluate("amount.value = document.querySelector('li input').value = '94.90', search.value = ''");
-  await click(6);
-  await expect(click(5)).rejects.toThrow('[{"name":"","value":"94.90","label":"Amount"}]');
-  await click(5);
-  // In some lists a row's own field stands apart from its button.
-  await evaluate("amount.value = '0'");
-  await ask("browser_type", { elementIndex: 4, text: "6" });
-  await click(5);
-  expect(await evaluate("did")).toEqual(["10", "closed", "94.90", "0"]);
-
-  // The same for a point of a picture.
-  await ask("browser_type", { elementIndex: 0, text: "10" });
-  await ask("browser_screenshot");
-  const press = async (row: number) => {
-    const at = `(({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 }))`;
-    const point = await evaluate(`${at}(document.querySelectorAll("li button")[${row}].getBoundingClientRect())`);
-    return ask("browser_click_by_coordinates", point);
-  };
-  await press(0);
-  await evaluate("amount.value = '94.90'");
-  await expect(press(1)).rejects.toThrow('"value":"94.90"');
 });
 
 test("a quantity is counted up by buttons without a name, press by press", async () => {
@@ -1550,21 +1248,6 @@ test("a quantity is counted up by buttons without a name, press by press", async
   await ask("browser_type", { elementIndex: 0, text: "3" });
   for (const _ of "123") await ask("browser_click", { elementIndex: 2 });
   expect(await evaluate("quantity.value")).toBe("6");
-});
-
-test("what was told of a field further up holds up nothing after the next look", async () => {
-  const { ask, evaluate } = await onForm(`<input id="amount"><script>did = []</script>
-    <button style="position: absolute; top: 3000px" onclick="did.push(amount.value)">Refund</button>`);
-  await ask("browser_snapshot");
-  await ask("browser_type", { elementIndex: 0, text: "10" });
-  await evaluate("amount.value = '94.90', scrollTo(0, 3000)");
-  await ask("browser_snapshot");
-  // The same number may come again in the next message.
-  const click = () => ask("browser_click", { elementIndex: 0, step: 1 });
-  await expect(click()).rejects.toThrow('"value":"94.90"');
-  await ask("browser_snapshot");
-  await click();
-  expect(await evaluate("did")).toEqual(["94.90"]);
 });
 
 test("an amount that changes between the look at a button and its press holds that up", async () => {
@@ -1848,23 +1531,6 @@ test("an address opens beside what somebody has typed, and over anything else, a
   expect(await evaluate("document.body.innerText")).toContain("Ann, ");
   await expect.poll(() => ask("browser_get_text", {}, { ...DIRECT, pageId: opened })).toContain("/beside");
   await chromium.browser.closePage(opened);
-});
-
-test("a text tells when the person has gone on to another customer around its field, but not what the page says of itself", async () => {
-  const { ask, evaluate } = await onForm(`<body onpointerdown="document.querySelector('h2').textContent = 'Omar'">
-    <h2>Ben</h2><textarea placeholder="Reply"></textarea><p>Not saved</p><button>Send</button>`);
-  const { connection } = chromium.browser;
-  const [{ pageId }] = Object(await ask("browser_tabs"));
-  await ask("browser_snapshot");
-  await evaluate(`document.querySelector("p").textContent = "Saved"`);
-  expect(await ask("browser_type", { elementIndex: 0, text: "Dear Ben" })).toEqual({ value: "Dear Ben" });
-  await ask("browser_snapshot");
-  const press = { type: "mousePressed", x: 300, y: 300, button: "left", clickCount: 1 };
-  await withPageSession(connection, pageId, (sessionId) =>
-    connection.send("Input.dispatchMouseEvent", press, sessionId),
-  );
-  const typed = { value: "Dear Ben, sorry", changedBeside: "Omar" };
-  expect(await ask("browser_type", { elementIndex: 0, text: "Dear Ben, sorry" })).toEqual(typed);
 });
 
 test("an address opens beside the page in which somebody has pressed something just now, and over it later", async () => {

@@ -168,9 +168,7 @@ const TOOLS: Record<string, ToolWork> = {
     }
     const leave = () => pages.stayIfAsked(dialogs, () => pages.navigate(pageId, url));
     const reached = await unlessDialogOpens(dialogs, leave, { act: { isDone: true } });
-    if (reached === "download") return { isDownload: true };
-    browser.watch(pageId);
-    return undefined;
+    return reached === "download" ? { isDownload: true } : undefined;
   },
   // With a target it tells only of that, and the last snapshot stays the one that counts.
   [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {
@@ -253,11 +251,9 @@ async function lookAtTarget(
   if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
   const elementIndex = params.number("elementIndex");
   const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
-  // Without one, each call is a step of its own.
-  const step = params.number("step") ?? performance.now();
   if (elementIndex === undefined && params.number("x") === undefined) return undefined;
   const target = elementIndex === undefined ? seenPoint(params) : { elementIndex, isPress };
-  const seen = await browser.describeTarget(pageId, { ...target, step, beside: params.string("beside") });
+  const seen = await browser.describeTarget(pageId, { ...target, beside: params.string("beside") });
   // All that was the page's own word.
   await browser.evaluate(pageId, rule.guarded("", params.string("seenUrl")));
   return seen;

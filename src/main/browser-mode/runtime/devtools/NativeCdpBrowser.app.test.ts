@@ -131,7 +131,7 @@ describe("working a page", () => {
       ["textbox", "Details", { value: "Oak", state: "typing loses its pictures and formatting" }],
       ["button", "Clear", {}],
       ["button", "Go", {}],
-      ["button", "Photo", {}],
+      ["button", "Photo", { state: "only the user can choose a file" }],
       ["button", "n".repeat(120), {}],
     ]);
   });
@@ -227,6 +227,17 @@ describe("working a page", () => {
     expect(await browser.evaluate(pageId, "editor.innerText.split(/\\n+/)")).toEqual(["new", "text"]);
     await browser.evaluate(pageId, "document.body.contentEditable = true");
     expect((await browser.snapshot(pageId)).elements).toEqual([]);
+  });
+
+  test("what is read of an editor can be typed back with more, and brings no empty paragraphs in", async () => {
+    const pageId = await open(
+      "<div contenteditable><p>One</p> <p>Two<br>three</p><p><br></p><ul><li>four</li></ul></div>",
+    );
+    for (const lines of ["One\nTwo\nthree\n\nfour", "One\nTwo\nthree\n\nfour!", "One\nTwo\nthree\n\nfour!!"]) {
+      const [editor] = (await browser.snapshot(pageId)).elements;
+      expect(editor?.name).toBe(lines);
+      await browser.type(pageId, 0, `${lines}!`);
+    }
   });
 
   test.each(["hidden", "inert"])("text for a field that became %s never goes into another", async (attribute) => {

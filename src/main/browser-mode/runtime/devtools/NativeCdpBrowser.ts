@@ -14,15 +14,7 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/AwakePages.ts";
-import {
-  type Act,
-  fileNeeded,
-  type InputNews,
-  type MouseButton,
-  sendClicksAtAim,
-  type TypedText,
-  typeInto,
-} from "./pages/inputEvents.ts";
+import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
 import {
   installRequestInterceptor,
@@ -33,9 +25,9 @@ import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
 import { PageRequests } from "./pages/PageRequests.ts";
 import {
-  AimAnswer,
   CLICKABLE_ELEMENTS_SCRIPT,
   onceThereIsContent,
+  PointAnswer,
   pageActionScript,
   SeenThingAnswer,
   SnapshotAnswer,
@@ -76,8 +68,6 @@ const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
 /** After this a picture is asked for once more, in case the browser has lost the first request. */
 const LOST_PICTURE_MS = 4000;
-/** What a page renews by itself has to be seen doing so, more than once. */
-const LOOK_TIMEOUT_MS = 60_000;
 const SIDE_PANEL_MS = 3000;
 const CAN_UNDO = `document.queryCommandEnabled("undo")`;
 /** The page itself follows those of its own website, in which the agent's look at it counts as a press, too. */
@@ -319,11 +309,6 @@ export class NativeCdpBrowser {
     );
   }
 
-  /** Nobody waits for it: the next snapshot then knows what changes by itself. */
-  watch(pageId: string): void {
-    this.evaluate(pageId, onceThereIsContent(pageActionScript("watch"))).catch(() => {});
-  }
-
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
     // A page that is just going on has none yet.
@@ -341,9 +326,8 @@ export class NativeCdpBrowser {
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */
   async elementPoint(pageId: string, elementIndex: number): Promise<Point> {
-    const aim = readRecord(AimAnswer, await this.evaluate(pageId, pageActionScript("aimAtElement", elementIndex)));
+    const aim = readRecord(PointAnswer, await this.evaluate(pageId, pageActionScript("aimAtElement", elementIndex)));
     if (!aim) throw notFound(elementIndex);
-    if ("takesFile" in aim) throw fileNeeded(elementIndex);
     return aim;
   }
 
@@ -353,48 +337,36 @@ export class NativeCdpBrowser {
     button: MouseButton = "left",
     clickCount = 1,
     act: Act = {},
-  ): Promise<InputNews | undefined> {
+  ): Promise<void> {
     const point = await this.elementPoint(pageId, elementIndex);
-    return sendClicksAtAim(this.connection, pageId, {
-      ...point,
-      aim: { name: `elementIndex ${elementIndex}`, seenIn: "snapshot" },
-      button,
-      clicks: clickCount,
-      act,
-    });
+    await sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
   }
 
   /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
   async describeTarget(pageId: string, ...target: Parameters<PageActions["describeTarget"]>): Promise<SeenThing> {
-    const script = { expression: pageActionScript("describeTarget", ...target) };
-    const look = (sessionId: string) =>
-      evaluateInSession(this.connection, sessionId, script, { timeoutMs: LOOK_TIMEOUT_MS });
-    return SeenThingAnswer.parse(await withPageSession(this.connection, pageId, look));
+    const seen = SeenThingAnswer.parse(
+      await this.evaluateQuietly(pageId, pageActionScript("describeTarget", ...target)),
+    );
+    if ("takesFile" in seen) throw new CdpError("FILE_NEEDED", "this takes a file, which only the user can choose");
+    return seen;
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(
-    pageId: string,
-    x: number,
-    y: number,
-    seenUrl?: string,
-    act: Act = {},
-  ): Promise<InputNews | undefined> {
+  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}): Promise<void> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
-    const aim = { name: `what lay at ${x}, ${y}`, seenIn: "picture" };
-    return sendClicksAtAim(this.connection, pageId, { x, y, aim, button: "left", clicks: 1, act });
+    await sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
   }
 
-  /** Replaces what the field holds. Fails when it then holds another text. `guarded` adds what else could refuse it. */
+  /** Replaces what the field holds. Fails when it then holds another text. `ruled` adds what else could refuse it. */
   type(
     pageId: string,
     elementIndex: number,
     text: string,
     submit = false,
-    guarded = (script: string) => script,
+    ruled = (script: string) => script,
     act: Act = {},
   ): Promise<TypedText> {
-    return typeInto(this.connection, pageId, elementIndex, { text, submit, guarded, act });
+    return typeInto(this.connection, pageId, elementIndex, { text, submit, ruled, act });
   }
 
   /** With an index that element goes to the middle of the view, and the distances don't count. */

@@ -1,5 +1,6 @@
-import type { ChatSessionDetail } from "@korvane/protocol";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BUILT_IN_SOURCE, type ChatSessionDetail } from "@korvane/protocol";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { changeLanguage } from "../../../i18n/i18n.ts";
 import { AgentChatTransport } from "./AgentChatTransport.ts";
 import { normalizeSessionDetail } from "./normalizeSessionDetail.ts";
 import { resolveDefaultModel } from "./resolveDefaultModel.ts";
@@ -73,6 +74,12 @@ test("control answers are read with care, and refusals keep their words", async 
   expect(await answering({ ok: true, data: skills }).getSkillList()).toEqual([
     { id: "a", name: "a", slug: "a", description: "" },
     { id: "b", name: "b", slug: "b", description: "", source: "personal", enabled: false },
+  ]);
+  const builtIn = [{ name: "skill-creator", description: "Creates a skill", source: BUILT_IN_SOURCE }];
+  onTestFinished(() => changeLanguage("en"));
+  await changeLanguage("zh-CN");
+  expect(await answering({ ok: true, data: builtIn }).getSkillList()).toMatchObject([
+    { id: "skill-creator", name: "技能创建", slug: "skill-creator", description: expect.stringMatching(/^创建或修改/) },
   ]);
   await expect(answering({ ok: true, data: {} }).getSkillList()).rejects.toThrow("skill list response is invalid");
   await expect(answering({ ok: false, error: {} }).listModels()).rejects.toThrow("model.list failed");

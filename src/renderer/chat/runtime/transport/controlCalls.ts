@@ -7,6 +7,7 @@ import {
   checked,
   type SkillRecord,
 } from "@korvane/protocol";
+import { builtInSkillTexts } from "../../../i18n/builtInSkillTexts.ts";
 import type { ChatTransport, SkillOption } from "./ChatTransport.ts";
 import { logExchange } from "./logExchange.ts";
 
@@ -82,11 +83,12 @@ async function dataOf<Resource extends ControlResource, Action extends ControlAc
 }
 
 function toSkillOption({ name, description, source, enabled }: SkillRecord): SkillOption {
+  const texts = builtInSkillTexts(name, source);
   return {
     id: name,
-    name,
+    name: texts?.title ?? name,
     slug: name,
-    description: description ?? "",
+    description: texts?.description ?? description ?? "",
     ...(textOrNull(source)?.trim() && { source }),
     ...(enabled === false && { enabled }),
   };

@@ -1,5 +1,6 @@
 import { type KeyboardEventHandler, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
-import { offerFocus } from "../../../ui-kit/focus.ts";
+import { isOnControl } from "../../../ui-kit/cursorInText.ts";
+import { isFieldInUse, isFocusFree } from "../../../ui-kit/fieldInUse.ts";
 
 interface DecisionCardProps {
   /** Changes when the card shows something else; the control that had the focus may be gone then. */
@@ -23,10 +24,11 @@ export function DecisionCard(props: DecisionCardProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: every new page may hold half an answer
   useEffect(() => {
-    for (const text of card.current?.querySelectorAll("textarea") ?? []) {
-      text.setSelectionRange(text.value.length, text.value.length);
-    }
-    offerFocus("chat");
+    const texts = [...(card.current?.querySelectorAll("textarea") ?? [])];
+    for (const text of texts) text.setSelectionRange(text.value.length, text.value.length);
+    // Or the card itself, never one of its buttons: a key meant for the message must not decide anything.
+    const begun = texts.find((text) => text.value || text.matches("[data-own-answer]"));
+    if (isFocusFree()) (begun ?? card.current)?.focus({ preventScroll: true });
   }, [page]);
 
   const body = useRef<HTMLDivElement>(null);
@@ -39,9 +41,14 @@ export function DecisionCard(props: DecisionCardProps) {
       tabIndex={-1}
       aria-labelledby={headingId}
       data-slot="decision-card"
-      data-message-place="chat"
       className="surface-sheet relative mb-1 flex max-h-160 min-h-0 animate-settle flex-col rounded-lg text-sm shadow-signal outline-none"
       onKeyDown={onKeyDown}
+      onMouseDown={(press) => {
+        // What is typed after a click on one of its buttons unticks nothing, and allows no further operation.
+        if (!isOnControl(press)) return;
+        press.preventDefault();
+        if (!isFieldInUse()) card.current?.focus({ preventScroll: true });
+      }}
     >
       <svg aria-hidden="true" className="absolute top-4 left-0 text-signal" width="22" height="16" fill="currentColor">
         <path d="M0 0h22l-5 8 5 8H0z" />

@@ -2,8 +2,7 @@ import type { WaitingCard } from "@korvane/protocol";
 import { makeApprovalCard, makeQuestionCard } from "@korvane/protocol/testing";
 import { fireEvent, render, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { followFocus } from "../../../ui-kit/focus.ts";
+import { afterEach, describe, expect, test, vi } from "vitest";
 import { PlanDecisionCard } from "./PlanDecisionCard.tsx";
 import { WaitingCardPanel } from "./WaitingCardPanel.tsx";
 
@@ -106,10 +105,9 @@ describe("questions", () => {
   });
 
   test("when such a question hides the message field, what is typed next is its answer", () => {
-    onTestFinished(followFocus());
     const composer = (isHidden: boolean) => (
-      <div data-message-place="chat" hidden={isHidden}>
-        <textarea data-message-field="" />
+      <div hidden={isHidden}>
+        <textarea />
       </div>
     );
     const { rerender } = render(composer(false));
@@ -120,7 +118,6 @@ describe("questions", () => {
   });
 
   test("what is typed after a tick by the pointer goes on in the answer, and unticks nothing", async () => {
-    onTestFinished(followFocus());
     showWaiting(questions.slice(1, 2));
     await click("Custom");
     await tick(/United States/);
@@ -132,7 +129,6 @@ describe("questions", () => {
   });
 
   test("where a screen reader has moved the focus after a click, the space key ticks", async () => {
-    onTestFinished(followFocus());
     showWaiting(questions.slice(1, 2));
     await tick(/United States/);
     const other = screen.getByRole("checkbox", { name: /Germany/ });
@@ -216,12 +212,11 @@ describe("approvals", () => {
   });
 
   test("neither a double click, what is typed after it, nor a second Enter decides the operation that comes next", async () => {
-    onTestFinished(followFocus());
     const { onSubmit } = showWaiting(approvals);
     button("Allow").focus();
     await userEvent.keyboard("{Enter}{Enter}");
-    for (const press of [fireEvent.pointerDown, fireEvent.mouseDown]) press(button("Allow"));
-    button("Allow").focus();
+    // As the browser does.
+    if (fireEvent.mouseDown(button("Allow"))) button("Allow").focus();
     fireEvent.click(button("Allow"), { detail: 2 });
     await userEvent.keyboard(" {Enter}");
     expect([heading(), onSubmit.mock.calls]).toEqual(["Hoses", []]);

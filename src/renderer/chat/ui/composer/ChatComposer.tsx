@@ -1,7 +1,7 @@
 import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
 import { LockSimpleIcon } from "@phosphor-icons/react/LockSimple";
 import { StopIcon } from "@phosphor-icons/react/Stop";
-import { useRef, useState } from "react";
+import { type MouseEvent, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
@@ -48,17 +48,23 @@ export function ChatComposer(props: ChatComposerProps) {
   const isForm = variant === "form";
   const side = isHome ? "bottom" : "top";
 
+  /** Whoever presses anything around the text goes on writing. Its popups lie elsewhere on the page. */
+  function keepWriting(press: MouseEvent<HTMLElement>) {
+    const target = press.target as Element;
+    if (!editable || !press.currentTarget.contains(target) || target.closest("[role=textbox]")) return;
+    press.preventDefault();
+    editor.focus();
+  }
+
   return (
     <div
-      data-message-place={variant}
+      role="none"
+      onMouseDown={keepWriting}
       hidden={isCovered && !isKept}
       className={cn("@container/composer w-full", isCovered && "pt-1")}
     >
       <div
         ref={composerRef}
-        role="none"
-        // A press on none of its controls is meant for the text.
-        onClick={() => document.activeElement === document.body && editor.focus()}
         className={cn(
           BOX,
           lockedReason && "bg-gray-50",

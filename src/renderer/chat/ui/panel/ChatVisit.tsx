@@ -1,6 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { getAppState } from "../../../shell/state/useAppStateStore.ts";
+import { keepCursor } from "../../../ui-kit/cursorInText.ts";
 import { Loading } from "../../../ui-kit/feedback/Loading.tsx";
 import { useOwnClicks } from "../../../ui-kit/repeatedClicks.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
@@ -82,10 +83,12 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
 
   return (
     <div
-      data-message-place="chat"
+      role="none"
+      data-slot="chat"
       className="flex h-full flex-col"
       onMouseDownCapture={ownClicks}
       onClickCapture={ownClicks}
+      onMouseDown={keepCursor}
     >
       <ChatPanelHeader
         title={title || (firstSessionId ? "" : t("chat.newSession"))}

@@ -3,7 +3,7 @@ import { chatControlTexts } from "../../../i18n/chatControlTexts.ts";
 import { translate } from "../../../i18n/i18n.ts";
 import { useTexts } from "../../../i18n/useTranslation.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { isFocusFreeFor } from "../../../ui-kit/focus.ts";
+import { isFocusFree } from "../../../ui-kit/fieldInUse.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
 import type { ChatSendOptions } from "../../runtime/session/ChatSendController.ts";
 import type { ChatSessionContext } from "../../runtime/session/useChatConnection.ts";
@@ -43,7 +43,7 @@ export const ConversationComposer = memo(function ConversationComposer(props: Co
 
   // A card that was answered, or the button that led here, has taken the focus with it.
   useEffect(() => {
-    if (editable && !isCovered && host.visible && isFocusFreeFor("chat")) composerRef.current?.focus();
+    if (editable && !isCovered && host.visible && isFocusFree()) composerRef.current?.focus();
   }, [editable, isCovered, host.visible, composerRef]);
 
   function sendWritten(...message: Parameters<ChatSessionView["send"]>): void {

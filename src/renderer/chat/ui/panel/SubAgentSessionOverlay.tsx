@@ -2,6 +2,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import type { ReactNode } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { useFocusReturn } from "../../../ui-kit/useFocusReturn.ts";
 import { SubAgentIcon } from "../thread/sub-agents/SubAgentIcon.tsx";
 
 interface SubAgentSessionOverlayProps {
@@ -14,6 +15,7 @@ interface SubAgentSessionOverlayProps {
 /** A child session, laid over its parent's conversation. */
 export function SubAgentSessionOverlay({ title, iconIndex, onClose, children }: SubAgentSessionOverlayProps) {
   const { t } = useTranslation("chat");
+  useFocusReturn();
   return (
     <div className="absolute inset-0 z-10 flex bg-frame/70 px-6 pt-5 pb-6">
       <section aria-label={title} className="surface-frame flex min-w-0 flex-1 flex-col rounded-lg shadow-md">

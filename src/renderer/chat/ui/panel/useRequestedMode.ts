@@ -2,10 +2,14 @@ import type { ChatTurnMode } from "@korvane/protocol";
 import { useCallback, useEffect, useId } from "react";
 import { useComposerModes } from "../../runtime/ChatRuntimeProvider.tsx";
 
-/** Plan mode belongs to its session and outlasts the visit. A new session takes it along when it gets its id. */
-export function useRequestedMode(sessionId: string | null) {
+/**
+ * Plan mode belongs to its session and outlasts the visit. A new session takes it along when it gets its id. One that goes
+ * by the words left for the next new session also leaves its mode there.
+ */
+export function useRequestedMode(sessionId: string | null, sharesDraft: boolean) {
   const { modes, setMode, clearModes, migrateMode } = useComposerModes();
-  const draftKey = `draft:${useId()}`;
+  const ownId = useId();
+  const draftKey = `draft:${sharesDraft ? "new" : ownId}`;
   const key = sessionId ? `session:${sessionId}` : draftKey;
   useEffect(() => migrateMode(draftKey, key), [migrateMode, draftKey, key]);
 

@@ -42,7 +42,8 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
   const authorization = useAuthorizationPreference(transport, sessionId, scopeKey, queued?.authorizationPreference);
 
   return {
-    ...useRequestedMode(sessionId),
+    // A message from elsewhere that isn't to be planned has nothing to do with what was being written.
+    ...useRequestedMode(sessionId, !firstSessionId && (!queued || queued.requestedMode === "plan")),
     model,
     notice,
     closeNotice: () => setNotice(null),

@@ -15,6 +15,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../../../ui-kit/overlays/DropdownMenu.tsx";
+import { leadToChat } from "../../../workbench/assistant/leadToChat.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { SessionStatusMark } from "./SessionStatusMark.tsx";
 import { SessionTitleField } from "./SessionTitleField.tsx";
@@ -32,7 +33,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
   const { sessionId, title, archived, updatedAt } = session;
   const { t } = useTranslation("chat");
   const [isRenaming, setRenaming] = useState(false);
-  const row = useRef<HTMLButtonElement>(null);
+  const row = useRef<HTMLLIElement>(null);
   useToday();
   const activeLook = isActive && "surface-sheet font-medium shadow-xs";
 
@@ -46,6 +47,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
             if (newTitle) actions.rename(sessionId, newTitle);
             if (!byKey) return setRenaming(false);
             flushSync(() => setRenaming(false));
+            // Not its button, which a space would press.
             row.current?.focus();
           }}
         />
@@ -53,16 +55,22 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
     );
   }
   return (
-    <li className={cn("group/row relative rounded-md", activeLook || "text-gray-700 hover:bg-gray-50")}>
+    <li
+      ref={row}
+      tabIndex={-1}
+      className={cn("group/row relative rounded-md outline-none", activeLook || "text-gray-700 hover:bg-gray-50")}
+    >
       <button
-        ref={row}
-        data-message-place="chat"
         type="button"
         title={title}
         aria-current={isActive || undefined}
         className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left"
         onPointerDown={() => !isActive && actions.prepare(sessionId)}
-        onClick={() => !isActive && actions.select(sessionId)}
+        onClick={({ detail }) => {
+          if (!isActive) actions.select(sessionId);
+          // By keyboard, one stays in the list.
+          if (detail > 0) leadToChat();
+        }}
       >
         <SessionStatusMark session={session} />
         <span className="min-w-0 flex-1 truncate">{title}</span>

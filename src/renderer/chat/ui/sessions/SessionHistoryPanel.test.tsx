@@ -126,14 +126,15 @@ test("a new title is sent once it is whole and short enough, and the host hears 
   fireEvent.change(field, { target: { value: " deng " } });
   fireEvent.keyDown(field, { key: "Enter", isComposing: true });
   await userEvent.keyboard("{Escape}");
-  expect(screen.getByTitle("Lamps")).toHaveFocus();
+  expect(screen.getByTitle("Lamps").closest("li")).toHaveFocus();
 
   agent.updateSessionTitle.mockRejectedValueOnce(new Error("refused"));
   await beginRenaming("Lamps");
   await userEvent.keyboard("Refused{Enter}");
   await screen.findByText("Could not rename the session.");
   await beginRenaming("Lamps");
-  await userEvent.keyboard(" 灯 {Enter}");
+  // What is typed on opens nothing.
+  await userEvent.keyboard(" 灯 {Enter} now");
   await waitFor(() => expect(host.onRenameSession).toHaveBeenCalledExactlyOnceWith("Lamps", "灯"));
   expect(agent.updateSessionTitle).toHaveBeenCalledTimes(2);
   expect(host.onSelectSession).not.toHaveBeenCalled();

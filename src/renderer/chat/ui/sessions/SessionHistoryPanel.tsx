@@ -7,6 +7,7 @@ import { SearchInput } from "../../../ui-kit/controls/SearchInput.tsx";
 import { useCurrentMinute } from "../../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { LoadMoreMarker } from "../../../ui-kit/navigation/LoadMoreMarker.tsx";
+import { leadToChat } from "../../../workbench/assistant/leadToChat.ts";
 import type { SessionHistoryPanelProps } from "../../../workbench/frame/regionSlots.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { DeleteSessionDialog } from "./DeleteSessionDialog.tsx";
@@ -67,9 +68,12 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
         />
         <Button
           variant="ghost"
-          data-message-place="chat"
           className="justify-start px-2.5 text-primary"
-          onClick={() => onNewSession()}
+          onClick={({ detail }) => {
+            onNewSession();
+            // By keyboard, one stays in the list.
+            if (detail > 0) leadToChat();
+          }}
         >
           {t("session.newSession")}
         </Button>

@@ -2,10 +2,9 @@ import type { ActionOutcomeSummary, PlanReview } from "@korvane/protocol";
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { LinkedFileOpener } from "../../../markdown/linkedFileContexts.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
-import { followFocus } from "../../../ui-kit/focus.ts";
 import { ChatProvider } from "../../runtime/ChatProvider.tsx";
 import type { UiMessagePart } from "../../runtime/messages/UiMessage.ts";
 import { settleExecutionTimer, startExecutionTimer } from "../../runtime/state/executionTimer.ts";
@@ -224,6 +223,14 @@ test("a wish that was cut off before the assistant's first word says so", () => 
   expect(shownText()).toContain("Cancelled 4s");
 });
 
+test("so does one whose turn failed, once the next message has taken its error card away", () => {
+  const finalizationsByTurnId = new Map([["t1", { finalAssistantMessageId: null, status: "failed" } as const]]);
+  const change = showThread({ ...failure, finalizationsByTurnId, messages: [asked("t1")] });
+  expect(shownText()).not.toContain("Execution failed");
+  change({ runError: null, failedTurnId: null, messages: [asked("t1"), asked("t2")] });
+  expect(shownText()).toContain("Execution failed");
+});
+
 test.each([
   ["interrupted", { toolExecutionStatus: "unknown" }, "Cancelled中途停止，可能已生效"],
   // Between two steps.
@@ -239,7 +246,6 @@ test.each([
 });
 
 test("six output files show, pictures first; the rest are found in the browser, which gives the focus back", async () => {
-  onTestFinished(followFocus());
   const names = ["report.pdf", "Q3-Report.xlsx", "a.png", "scan.tiff", "clip.mp4", "song.mp3", "all.zip"];
   const onOpenFile = vi.fn();
   showThread({

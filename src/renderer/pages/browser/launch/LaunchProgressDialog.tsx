@@ -1,8 +1,7 @@
-import { useState } from "react";
+import { useState, useSyncExternalStore } from "react";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { useDelayedFlag } from "../../../ui-kit/feedback/useDelayedFlag.ts";
-import { isMessageHalfWritten } from "../../../ui-kit/focus.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { useCookieQuestions } from "../cookies/useCookieQuestions.ts";
 import type { RuntimesView } from "../runtimes/RuntimesView.ts";
@@ -30,8 +29,9 @@ export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFail
   const isSlow = useDelayedFlag(activeProgressOf(view) !== null, LAUNCH_PROGRESS_DELAY_MS);
   // Opening later than that question, this dialog would cover it.
   const isAskingForCookies = useCookieQuestions(({ storeIds }) => storeIds.length > 0);
+  const isWriting = useSyncExternalStore(afterEachPress, isMessageHalfWritten);
   const hasNews = isSlow || view.failure !== null;
-  const open = isPageActive && hasNews && !isAskingForCookies && !isMessageHalfWritten();
+  const open = isPageActive && hasNews && !isAskingForCookies && !isWriting;
   // While the dialog fades, it goes on showing what it showed last.
   const [shown, setShown] = useState(view);
   if (open && shown !== view) setShown(view);
@@ -60,4 +60,16 @@ export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFail
       <LaunchReport progress={progress} failure={failure} />
     </Dialog>
   );
+}
+
+function isMessageHalfWritten(): boolean {
+  const focused = document.activeElement;
+  return Boolean(focused?.matches("[contenteditable=true]") && focused.textContent);
+}
+
+/** A message that was sent or left is so by the end of a key or click. */
+function afterEachPress(look: () => void): () => void {
+  const ending = new AbortController();
+  for (const end of ["keyup", "click"]) addEventListener(end, look, { signal: ending.signal });
+  return () => ending.abort();
 }

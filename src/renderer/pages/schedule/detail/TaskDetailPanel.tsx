@@ -26,8 +26,12 @@ export function TaskDetailPanel({ taskId, tasks, actions }: TaskDetailPanelProps
 
   useLayoutEffect(() => {
     if (!taskId) return;
+    const before = document.activeElement;
     panel.current?.focus({ preventScroll: true });
-    return () => stopWatching(taskId);
+    return () => {
+      stopWatching(taskId);
+      if (panel.current?.contains(document.activeElement) && before instanceof HTMLElement) before.focus();
+    };
   }, [taskId]);
 
   return (
@@ -36,7 +40,6 @@ export function TaskDetailPanel({ taskId, tasks, actions }: TaskDetailPanelProps
       tabIndex={-1}
       aria-label={tasks.find(({ id }) => id === shownId)?.name}
       data-slot="task-panel"
-      data-opened
       inert={!taskId}
       onTransitionEnd={({ target, currentTarget }) => target === currentTarget && !taskId && setShownId(null)}
       className={cn(

@@ -69,17 +69,19 @@ test("an export takes along the page's own settings, but no stray entry that wou
   ]);
   await press("Export local data");
   await press("Export local data");
-  bridge("exportData").mockRejectedValueOnce(new Error("EBUSY"));
-  await press("Export local data");
   bridge("pickExportPath").mockResolvedValue(null);
   await press("Export local data");
   const partial = "Export completed with skipped files";
-  expect(toasts).toEqual([partial, partial, "Local data exported.", "Export not completed"]);
+  expect(toasts).toEqual([partial, partial, "Local data exported."]);
   expect(button("Export local data")).not.toHaveAttribute("aria-busy");
 });
 
-test("that a backup lacks all of a company can be read until it is closed", async () => {
+test("that a backup has failed, or lacks all of a company, can be read until it is closed", async () => {
   const { bridge } = await showDataTransfer();
+  bridge("exportData").mockRejectedValueOnce(new Error("EBUSY"));
+  await press("Export local data");
+  expect(screen.getByRole("dialog")).toHaveTextContent("Export not completed");
+  await press("Close");
   bridge("exportData").mockResolvedValue({ skippedFileCount: 1, skippedCompanyCount: 1, skippedLinkTargets: [] });
   await press("Export local data");
   expect(screen.getByRole("dialog")).toHaveTextContent(/All chats.* of 1 company are missing/);

@@ -19,7 +19,7 @@ const t = bindTranslate("settings");
 const inLanguage = () => textLookup(backupTexts, currentLanguage());
 const MAX_NAMED_LINKS = 3;
 
-/** From the choice of a file to the toast that tells how it ended. */
+/** From the choice of a file to how it ended. That may come minutes later, so a failure stays until it was read. */
 export async function runExport(includeDownloads: boolean): Promise<void> {
   if (useRunningExport.getState().running) return;
   useRunningExport.setState({ running: { includeDownloads } });
@@ -32,12 +32,12 @@ export async function runExport(includeDownloads: boolean): Promise<void> {
     const omissions = describeOmissions(exported);
     const title = t("backupCreatedPartialTitle");
     if (!omissions) toast.success(t("backupCreated"));
-    // To be read before anybody relies on the backup.
     else if (exported.skippedCompanyCount > 0)
       Dialog.warning({ title, children: omissions, confirmText: t("common:close"), onConfirm() {} });
     else toast.warning({ title, description: omissions });
   } catch (error) {
-    toast.error(describeBackupExportFailure(error, t));
+    const { title, description } = describeBackupExportFailure(error, t);
+    Dialog.error({ title, children: description, confirmText: t("common:close"), onConfirm() {} });
   } finally {
     useRunningExport.setState({ running: null });
   }

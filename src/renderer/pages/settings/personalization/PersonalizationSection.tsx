@@ -1,7 +1,6 @@
 import type { PersonalizationLanguage, PersonalizationStyle } from "@korvane/protocol";
 import { type ChangeEvent, useId, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
-import { getErrorMessageText } from "../../../shell/getErrorMessageText.ts";
 import { useReadyScope, useSessionScope } from "../../../shell/state/sessionScope.ts";
 import { FailedState } from "../../../shell/states/FailedState.tsx";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
@@ -24,7 +23,7 @@ import {
 const LONGEST_INSTRUCTIONS = 5000;
 
 /** What the agent has refused to save, by account and company. It is longer than one would type twice. */
-const refusedInstructions = new Map<string, { text: string; reason: string }>();
+const refusedInstructions = new Map<string, string>();
 
 /** Each control can be used once the agent has told what it holds, so that nothing unread is overwritten. */
 export function PersonalizationSection() {
@@ -86,7 +85,7 @@ function CustomInstructions({ scopeKey, reading: { value, update } }: CustomInst
   const { t } = useTranslation("settings");
   const id = useId();
   const [refused, setRefused] = useState(refusedInstructions.get(scopeKey));
-  const { text, type, commit } = useSavedText("custom-instructions", value ?? "", save, refused?.text);
+  const { text, type, commit } = useSavedText("custom-instructions", value ?? "", save, refused);
 
   async function save(written: string): Promise<string> {
     try {
@@ -94,10 +93,9 @@ function CustomInstructions({ scopeKey, reading: { value, update } }: CustomInst
       refusedInstructions.delete(scopeKey);
       setRefused(undefined);
       update(written);
-    } catch (error) {
-      const refusal = { text: written, reason: getErrorMessageText(error) };
-      refusedInstructions.set(scopeKey, refusal);
-      setRefused(refusal);
+    } catch {
+      refusedInstructions.set(scopeKey, written);
+      setRefused(written);
       toast.error(t("failedToSaveCustomInstructions"));
     }
     return written;
@@ -124,11 +122,9 @@ function CustomInstructions({ scopeKey, reading: { value, update } }: CustomInst
         onChange={onChange}
         onBlur={commit}
       />
-      {refused && (
+      {refused !== undefined && (
         <FieldError className="flex items-center justify-between gap-2">
-          <span className="min-w-0 break-words">
-            {t("failedToSaveCustomInstructions")} {refused.reason}
-          </span>
+          <span className="min-w-0">{t("failedToSaveCustomInstructions")}</span>
           <Button size="sm" variant="outline" className="shrink-0" onClick={commit}>
             {t("retry")}
           </Button>

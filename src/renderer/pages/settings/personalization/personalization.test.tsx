@@ -104,7 +104,7 @@ test("each change is kept once the agent has confirmed it, and a choice is taken
   await buildAnew();
   expect([instructions(), screen.getByRole("alert")]).toEqual([
     expect.toSatisfy((field) => field.value === "x".repeat(5000)),
-    expect.toSatisfy((alert) => alert.textContent.includes("Not now")),
+    expect.toSatisfy((alert) => alert.textContent === "Failed to save custom instructions.Retry"),
   ]);
   refuses.clear();
   await userEvent.click(button("Retry"));
@@ -142,6 +142,20 @@ test("a company switch waits for a save that has begun, and what is typed later 
   leave();
   await settle();
   expect(agent.asked.filter((asked) => asked.startsWith("personalization.update"))).toEqual([]);
+});
+
+test("a quit waits for a save that has begun, also when its section has been left", async () => {
+  const { bridge, leave } = await showPersonalization();
+  const saving = Promise.withResolvers();
+  bridge("control").mockReturnValueOnce(saving.promise);
+  await write("I sell lamps.");
+  leave();
+  const onSaved = vi.fn();
+  const saved = saveOpenDrafts().then(onSaved);
+  await settle();
+  expect(onSaved).not.toHaveBeenCalled();
+  saving.resolve({ ok: true });
+  await saved;
 });
 
 test("what the agent refused for one company is neither shown nor saved in the next one, and is there on the way back", async () => {

@@ -1,5 +1,5 @@
 import type { SkillDetailResponse } from "@korvane/protocol";
-import { builtInSkillTexts } from "../model/builtInSkillTexts.ts";
+import { builtInSkillTexts } from "../../../i18n/builtInSkillTexts.ts";
 import { type SkillItem, toSkillItem } from "../model/SkillItem.ts";
 import type { SkillSync } from "../model/SkillSyncRuntimeState.ts";
 import type { SkillSourceTab } from "../model/skillSources.ts";

@@ -1,6 +1,6 @@
 import { PERSONAL_SOURCE, type SkillRecord } from "@korvane/protocol";
 import { toTitleCase } from "#shared/toTitleCase.ts";
-import { builtInSkillTexts } from "./builtInSkillTexts.ts";
+import { builtInSkillTexts } from "../../../i18n/builtInSkillTexts.ts";
 import type { SkillSync, SourceSyncEntry } from "./SkillSyncRuntimeState.ts";
 import { resolveSkillSource, type SkillSourceTab } from "./skillSources.ts";
 

@@ -3,14 +3,14 @@ import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
-import { ROLES_WITHOUT_TEXT, shownTextOf } from "./fieldValues.page.ts";
+import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
+import { noteRead } from "./filledFields.page.ts";
+import { LastLook } from "./LastLook.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
-import { readPage } from "./readPage.page.ts";
+import { readPage, wordsBeside } from "./readPage.page.ts";
 import { readScreen } from "./readScreen.page.ts";
-import { filledTexts } from "./rewrittenFields.page.ts";
 import { ancestorsOf } from "./rowsOf.page.ts";
-import { Sight } from "./Sight.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
 import { ROWS } from "./tableRows.page.ts";
 
@@ -38,36 +38,30 @@ export default function snapshotClickableElements(): PageSnapshot {
   );
   const reading = readPage();
   const shownMeanwhile = takePassed(reading);
-  const sight = new Sight(visible, reading);
-  for (const [field, known] of filledTexts()) {
-    // Whoever acts on this look has read what was told before it.
-    known.toldIn = undefined;
-    if (visible.includes(field)) known.text = shownTextOf(field);
-  }
+  const look = new LastLook(visible, reading);
+  noteRead(visible);
   const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
   const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
   shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
-  const elements = sight.elements.map(({ element, row }, index) => ({
+  const elements = look.elements.map(({ element, row: { part, hasNamesakes } }, index) => ({
     index,
     role: roleOf(element),
     name: names[index] ?? "",
     ...states[index],
     ...centreOf(element.getBoundingClientRect()),
     // A table's row is one line of the text.
-    ...(row.words && !row.part.matches(ROWS) && { row: row.words }),
+    ...(hasNamesakes && part && !part.matches(ROWS) && { row: wordsBeside(element, part, reading) || undefined }),
     ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
   const screensBelow = screensLeft(1);
-  const keepsChanging = sight.tellRestless();
   return {
     url: location.href,
     title: document.title,
     text: readScreen(visible, reading),
     elements,
     ...(screensBelow > 0 && { screensBelow }),
-    ...(keepsChanging && { keepsChanging }),
     ...(shownMeanwhile && { shownMeanwhile }),
   };
 }

@@ -16,6 +16,7 @@ export function stateOf(element: Element, name: string): ElementState {
     isOn("selected") && "selected",
     isOn("pressed") && "pressed",
     (element.matches(":disabled") || isOn("disabled")) && "disabled",
+    element.matches("[type=file]") && "only the user can choose a file",
     element.matches(SECRET) && shownTextOf(element) && "filled in",
     isEditor(element) && element.querySelector(FORMATTED) && "typing loses its pictures and formatting",
   ];

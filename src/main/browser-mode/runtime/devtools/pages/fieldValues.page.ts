@@ -1,3 +1,4 @@
+import { editorLines } from "./editorLines.page.ts";
 import { refusal } from "./refusal.page.ts";
 
 const MAX_NAMED_OPTIONS = 30;
@@ -51,8 +52,7 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
 export function shownTextOf(field: Element): string {
   if (field instanceof HTMLSelectElement) return field.selectedOptions[0]?.label ?? "";
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;
-  // biome-ignore lint/performance/useDomNodeTextContent: only the text that a user sees is wanted
-  return field instanceof HTMLElement ? field.innerText : "";
+  return editorLines(field);
 }
 
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {

@@ -4,15 +4,13 @@ import { type CdpFields, readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
 import {
+  EndedInputAnswer,
   FieldContentAnswer,
   PointAnswer,
   PreparedFieldAnswer,
-  PressedAnswer,
   pageActionScript,
-  RewrittenAnswer,
-  WatchedInputAnswer,
 } from "./pageScripts.ts";
-import type { Point, RewrittenField, WatchedInput } from "./pageScriptTerms.ts";
+import type { Point } from "./pageScriptTerms.ts";
 
 export type MouseButton = "left" | "middle" | "right";
 
@@ -33,70 +31,40 @@ export interface Act {
 export function sendClicksAtAim(
   connection: CdpConnection,
   pageId: string,
-  {
-    aim,
-    clicks,
-    act,
-    ...press
-  }: Point & { aim: { name: string; seenIn: string }; button: MouseButton; clicks: number; act: Act },
-) {
+  { clicks, act, ...press }: Point & { button: MouseButton; clicks: number; act: Act },
+): Promise<void> {
   return withPageSession(connection, pageId, async (sessionId) => {
-    const rewritten: RewrittenField[] = [];
-    let changedBeside: string | undefined;
     const opensTab = pageActionScript("opensTabAt", press);
     const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
     const modifiers = isBehind === true ? OPENS_BEHIND : 0;
-    const missed = await guard(connection, sessionId, "missesNextPress", act);
-    for (let clickCount = 1; clickCount <= clicks && !act.isHeldUp; clickCount++) {
-      const news = await pressAndRelease(connection, sessionId, { ...press, clickCount, modifiers }, act);
-      rewritten.push(...news.rewritten);
-      changedBeside ??= news.changedBeside;
-      if (!(await missed()).hasMissed) continue;
-      const fields = rewritten.length > 0 ? `; what you filled in is now ${JSON.stringify(rewritten)}` : "";
-      throw new CdpError(
-        "EVALUATE_FAILED",
-        `${aim.name} moved away or changed under the pointer, and nothing was clicked; take a new ${aim.seenIn}${fields}`,
-      );
-    }
-    rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
-    if (rewritten.length === 0 && !changedBeside) return undefined;
-    return { ...(rewritten.length > 0 && { rewritten }), ...(changedBeside && { changedBeside }) };
+    const refused = await guarded(connection, sessionId, "guardPress", act, async () => {
+      for (let clickCount = 1; clickCount <= clicks && !act.isHeldUp; clickCount++) {
+        await pressAndRelease(connection, sessionId, { ...press, clickCount, modifiers }, act);
+      }
+    });
+    if (refused) throw new CdpError("EVALUATE_FAILED", refused);
   });
 }
 
-/** It fails when the input has taken the page away. */
-async function tellRewritten(
+/** Gives why the input was kept from the page, if it was. */
+async function guarded(
   connection: CdpConnection,
   sessionId: string,
-  expression = pageActionScript("tellRewritten"),
-): Promise<RewrittenField[]> {
-  const answer = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-  return readRecord(RewrittenAnswer, answer) ?? [];
-}
-
-/** From when it resolves, the next input is watched. Fails when a dialog has come before that. */
-async function guard(
-  connection: CdpConnection,
-  sessionId: string,
-  action: "missesNextPress" | "missesNextRelease" | "missesNextEnter",
+  guard: "guardPress" | "guardEnter",
   act: Act,
-) {
+  input: () => Promise<void>,
+): Promise<string | undefined> {
   const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression });
-  // It fails when the input has taken the page away.
-  const watched = evaluate(pageActionScript(action)).catch(() => {});
-  const end = async () => {
-    await evaluate(pageActionScript("endGuard")).catch(() => {});
-    return readRecord(WatchedInputAnswer, await watched) ?? { hasMissed: false };
-  };
+  await evaluate(pageActionScript(guard));
+  let end: unknown;
   try {
-    // Scripts run in order, but input may overtake them.
-    await evaluate("0");
     requireWay(act);
-    return end;
-  } catch (error) {
-    void end();
-    throw error;
+    await input();
+  } finally {
+    // It fails when the input has taken the page away.
+    end = await evaluate(pageActionScript("endInput")).catch(() => {});
   }
+  return readRecord(EndedInputAnswer, end)?.refusal;
 }
 
 async function pressAndRelease(
@@ -104,50 +72,35 @@ async function pressAndRelease(
   sessionId: string,
   { modifiers, ...press }: Point & { button: MouseButton; clickCount: number; modifiers: number },
   act: Act,
-) {
+): Promise<void> {
   const send = (type: string, more?: CdpFields) =>
     sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...more }, sessionId);
   await send("mousePressed");
-  // Now the fields are left, and the page hasn't handled the click, which may send them. Both are sent at once, as the button
-  // may move while it is held.
   let isSilent = false;
-  const guarded = guard(connection, sessionId, "missesNextRelease", act).catch((error) => {
+  const followed = pageActionScript("followed", { x: press.x, y: press.y });
+  const place = await evaluateInSession(connection, sessionId, { expression: followed }).catch((error) => {
     isSilent = isTimeout(error);
   });
-  const tellPressed = pageActionScript("tellPressed", press);
-  const answer = await evaluateInSession(connection, sessionId, { expression: tellPressed }).catch(() => {});
-  const { rewritten, ...place } = readRecord(PressedAnswer, answer) ?? { rewritten: [], x: press.x, y: press.y };
-  const released = await guarded;
   // A page that hangs may have changed by the time that it gets the click.
-  const isHeldBack = act.isHeldUp || isSilent;
-  act.isDone ||= !isHeldBack;
-  if (!isHeldBack) await send("mouseReleased", { ...place, modifiers });
-  const { hasMissed, changedBeside } = (await released?.()) ?? {};
-  if (hasMissed || isHeldBack) {
-    // Whatever counts on for as long as a button is held has to learn that it no longer is. Popovers close at a release
-    // outside, so it comes over the field.
-    const expression = pageActionScript("pointOfFilled");
-    const field = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-    await send("mouseReleased", { x: -1, y: -1, ...readRecord(PointAnswer, field) });
-    const changed = rewritten.some(({ value }) => value)
-      ? `what you filled in to ${JSON.stringify(rewritten)}`
-      : !isSilent && "what stands beside the button";
-    const reason = changed ? `the press has changed ${changed}` : "the page has hung since the press";
+  if (act.isHeldUp || isSilent) {
+    await send("mouseReleased", OUTSIDE);
     throw new CdpError(
       "EVALUATE_FAILED",
-      `${reason}, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again`,
+      "the page has hung since the press, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again",
     );
   }
-  return { rewritten, changedBeside };
+  act.isDone = true;
+  await send("mouseReleased", { ...readRecord(PointAnswer, place), modifiers });
 }
 
 function requireWay({ isHeldUp }: Act): void {
   if (isHeldUp) throw new CdpError("EVALUATE_FAILED", "a dialog has come before this");
 }
 
-/** By what was pressed. That of the mouse comes outside, where it clicks nothing. */
+/** Where a release clicks nothing. */
+const OUTSIDE = { x: -1, y: -1 };
 const RELEASES: Record<string, CdpFields> = {
-  mousePressed: { type: "mouseReleased", x: -1, y: -1 },
+  mousePressed: { type: "mouseReleased", ...OUTSIDE },
   keyDown: { type: "keyUp" },
 };
 
@@ -162,7 +115,7 @@ async function sendInput(
 ): Promise<void> {
   await connection.send(method, event, sessionId).catch((error) => {
     if (!isTimeout(error)) throw error;
-    // What stays pressed counts on, and a guard that still waits for the release would hold back the person's next click.
+    // What stays pressed counts on.
     const release = RELEASES[String(event.type)];
     if (release) void connection.send(method, { ...event, ...release }, sessionId).catch(() => {});
     const advice =
@@ -171,12 +124,7 @@ async function sendInput(
   });
 }
 
-export interface InputNews extends Pick<WatchedInput, "changedBeside"> {
-  /** Fields that the agent has filled in before, with what they hold by now instead. */
-  rewritten?: RewrittenField[];
-}
-
-export interface TypedText extends InputNews {
+export interface TypedText {
   /** What the field then holds, unless that is a secret. */
   value?: string;
   note?: string;
@@ -189,15 +137,14 @@ export function typeInto(
   connection: CdpConnection,
   pageId: string,
   elementIndex: number,
-  { text, submit, guarded, act }: { text: string; submit: boolean; guarded(script: string): string; act: Act },
+  { text, submit, ruled, act }: { text: string; submit: boolean; ruled(script: string): string; act: Act },
 ): Promise<TypedText> {
   return withPageSession(connection, pageId, async (sessionId) => {
     const evaluate = (expression: string) =>
       evaluateInSession(connection, sessionId, { expression, userGesture: true });
     const field = PreparedFieldAnswer.parse(
-      await evaluate(guarded(pageActionScript("prepareField", elementIndex, text, submit))),
+      await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
     );
-    if ("takesFile" in field) throw fileNeeded(elementIndex);
     requireWay(act);
     if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
     const content = readRecord(
@@ -212,25 +159,17 @@ export function typeInto(
         `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
       );
     }
-    if (!submit) act.isDone = true;
-    const rewritten = await tellRewritten(connection, sessionId);
-    let entered: WatchedInput | undefined;
-    if (submit) {
-      // A field for codes may have passed the focus on by itself, to whatever comes next.
-      const missed = await guard(connection, sessionId, "missesNextEnter", act);
+    act.isDone ||= !submit;
+    // A field for codes may have passed the focus on by itself, to whatever comes next.
+    const enter = () => {
       act.isDone = true;
-      await pressEnter(connection, sessionId);
-      entered = await missed();
-      if (!entered.hasMissed)
-        rewritten.push(...(await tellRewritten(connection, sessionId, pageActionScript("noteAnswer"))));
-    }
-    const { hasMissed, changedBeside = field.changedBeside } = entered ?? {};
+      return pressEnter(connection, sessionId);
+    };
+    const refused = submit && (await guarded(connection, sessionId, "guardEnter", act, enter));
     return {
       ...(content.value !== undefined && { value: content.value }),
       ...(field.isUnchanged && { note: "the field held this already, so the page may have noticed no change" }),
-      ...(rewritten.length > 0 && { rewritten }),
-      ...(changedBeside && { changedBeside }),
-      ...(hasMissed && { notSubmitted: "the focus or what stands beside it has gone on, so Enter was not pressed" }),
+      ...(refused && { notSubmitted: `Enter was not pressed: ${refused}` }),
     };
   });
 }
@@ -239,8 +178,4 @@ async function pressEnter(connection: CdpConnection, sessionId: string): Promise
   // Without its text the key makes no "keypress", and it is that which submits a form.
   await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
   await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
-}
-
-export function fileNeeded(elementIndex: number): CdpError {
-  return new CdpError("FILE_NEEDED", `elementIndex ${elementIndex} takes a file, which only the user can choose`);
 }

@@ -1,20 +1,14 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "./aiming.page.ts";
-import { centreOf } from "./centreOf.page.ts";
-import { shownTextOf } from "./fieldValues.page.ts";
-import { endGuard, missesNext } from "./missesNext.page.ts";
+import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
+import { endGuard, guardInput } from "./inputGuard.page.ts";
+import { LastLook } from "./LastLook.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { filledTexts, requireRead, rewrittenFields, tellRewritten } from "./rewrittenFields.page.ts";
-import { namesIn, Sight, sends } from "./Sight.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
 import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
-import { SLOW_MS, Watch } from "./Watch.page.ts";
 import { followTyping, isInUse, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
-
-/** Before anybody is asked. What renews itself ever so slowly has changed twice by then. */
-const LOOK_MS = 2 * SLOW_MS;
 
 export default {
   setPageIdentity(pageId) {
@@ -34,7 +28,7 @@ export default {
 
   leaveField() {
     const { activeElement } = document;
-    const isAgents = [...filledTexts().keys()].some((field) => hasFocus(field, activeElement)) && isStillAgents();
+    const isAgents = [...filledFields().keys()].some((field) => hasFocus(field, activeElement)) && isStillAgents();
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },
 
@@ -44,69 +38,72 @@ export default {
     return Boolean(link) && target?.toLowerCase() === "_blank" && !link?.relList.contains("opener");
   },
 
-  async describeTarget(target) {
-    const beside = namesIn(target.beside).length > 0 ? target.beside?.trim() : "";
-    if (Sight.latest) Object.assign(Sight.latest, { step: target.step, beside });
-    const used =
-      "x" in target
-        ? await findAtPoint(target, LOOK_MS)
-        : await sightOf(target.elementIndex).find(target.elementIndex, target.isPress, LOOK_MS);
-    if ("x" in target || target.isPress) requireRead(target.step, used);
-    const found = Sight.latest?.tellFound() ?? { name: "", beside: "" };
-    return "x" in target && liesInFrame(target) ? { ...found, isFrame: true } : found;
+  describeTarget(target) {
+    const { latest } = LastLook;
+    const element =
+      "x" in target ? document.elementFromPoint(target.x, target.y) : latest?.elements[target.elementIndex]?.element;
+    if (element?.matches("input[type=file]")) return { takesFile: true };
+    if (latest) latest.beside = target.beside ?? "";
+    if ("x" in target) findAtPoint(target);
+    else lookOf(target.elementIndex).find(target.elementIndex, target.isPress);
+    const told = latest?.tellFound() ?? { name: "", beside: "" };
+    return "x" in target && liesInFrame(target) ? { ...told, isFrame: true } : told;
   },
 
-  async aimAtElement(index) {
-    const element = await sightOf(index).find(index, true);
-    return takesFile(element) ? { takesFile: true } : aimAt(element, index);
+  aimAtElement: (index) => aimAt(lookOf(index).find(index, true), index),
+
+  aimAtPoint(point) {
+    findAtPoint(point);
   },
 
-  async aimAtPoint(point) {
-    await findAtPoint(point);
+  guardPress() {
+    guardInput((target, isClick) => {
+      LastLook.latest?.requireAimedAt(target);
+      if (!(target instanceof Element)) return;
+      if (!isClick) return noteChoice(target);
+      // The press has left the fields by now, and the page may have written their texts anew.
+      if (!sends(target)) return;
+      requireKept();
+      filledFields().clear();
+    });
   },
 
-  endGuard() {
-    endGuard();
+  followed(point) {
+    if (liesInFrame(point)) followTyping().pressedFrameAt = performance.now();
+    return LastLook.latest?.followed(point) ?? point;
+  },
+
+  guardEnter() {
+    const { filled } = LastLook.latest ?? {};
+    guardInput((target, isClick) => {
+      // On the form's button, by the browser.
+      if (isClick) return;
+      if (!hasFocus(filled, target)) throw refusal("the focus has gone on");
+      LastLook.latest?.requireNamed();
+      requireKept(filled);
+      if (filled) filledFields().delete(filled);
+    });
+  },
+
+  endInput() {
     // What came meanwhile was the agent's.
     followTyping().usedAt = undefined;
-  },
-
-  missesNextPress: async () => ({
-    hasMissed: await missesNext("press", (target) => Sight.latest?.isAimedAt(target) ?? true),
-  }),
-
-  tellPressed(point) {
-    if (liesInFrame(point)) followTyping().pressedFrameAt = performance.now();
-    return { ...(Sight.latest?.followed(point) ?? point), rewritten: tellRewritten(Sight.latest?.step) };
-  },
-
-  async missesNextRelease() {
-    // What has emptied itself may have been sent already.
-    const isRewritten = rewrittenFields().some(([field]) => shownTextOf(field));
-    const hits = (target: EventTarget | null) => !(isRewritten && sends(target)) && !Sight.latest?.hasOtherRow();
-    return { hasMissed: await missesNext("release", hits), changedBeside: Sight.latest?.changedBeside };
-  },
-
-  pointOfFilled() {
-    const field = [...filledTexts().keys()].at(-1);
-    return field && centreOf(field.getBoundingClientRect());
+    return { refusal: endGuard() };
   },
 
   async prepareField(index, text, isPress) {
-    const sight = sightOf(index);
-    const element = await sight.find(index, isPress);
-    if (takesFile(element)) return { takesFile: true };
+    const look = lookOf(index);
+    const element = look.find(index, isPress);
     // Enter goes to the field that has the focus.
     const isBeside = !isPress && isFilledBeside(element);
-    const changedBeside = isPress ? "" : sight.tellNews();
-    sight.giveBack = isPress ? undefined : borrowFocus(element);
+    look.giveBack = isPress ? undefined : borrowFocus(element);
     if (!isBeside) noteAgentTyping(true);
     try {
       const { field, ...prepared } = isBeside
         ? await fillBeside(element, index, text)
         : prepareField(element, index, text);
-      sight.filled.push(field);
-      return { ...prepared, ...(changedBeside && { changedBeside }) };
+      look.filled = field;
+      return prepared;
     } catch (refused) {
       noteAgentTyping(false);
       throw refused;
@@ -114,42 +111,17 @@ export default {
   },
 
   async readPreparedField(expected) {
-    Sight.latest?.giveBack?.();
-    const field = Sight.latest?.filled.at(-1);
-    const content = await readField(field, expected);
-    // What comes next sends this, and no longer what was sent before.
-    for (const [other, { sentBy }] of filledTexts()) if (sentBy !== undefined) filledTexts().delete(other);
-    if (field && content.value !== undefined) filledTexts().set(field, { text: content.value });
+    const { giveBack, filled } = LastLook.latest ?? {};
+    giveBack?.();
+    const content = await readField(filled, expected);
+    if (filled && content.value !== undefined) filledFields().set(filled, content.value);
     noteAgentTyping(false);
-    // Otherwise the page may have drawn another order there.
-    if (content.isExpected && !Sight.latest?.hasGoneOn()) Sight.latest?.noteAnswer(false);
-    Watch.beginAnew();
     return content;
-  },
-
-  noteAnswer() {
-    Sight.latest?.noteAnswer(true);
-    Watch.beginAnew();
-    return tellRewritten(Sight.latest?.step);
-  },
-
-  tellRewritten: () => tellRewritten(Sight.latest?.step),
-
-  watch() {
-    followTyping();
-    Watch.current.goOn();
-  },
-
-  async missesNextEnter() {
-    const field = Sight.latest?.filled.at(-1);
-    if (field) filledTexts().delete(field);
-    const hasMissed = await missesNext("key", (target) => hasFocus(field, target) && !Sight.latest?.hasGoneOn());
-    return { hasMissed, changedBeside: Sight.latest?.changedBeside };
   },
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    if (isCapturing) (Sight.latest ?? new Sight([])).takePicture(isWholePage ? "whole page" : "screen");
+    if (isCapturing) (LastLook.latest ?? new LastLook([])).takePicture(isWholePage ? "whole page" : "screen");
     return devicePixelRatio;
   },
 
@@ -172,21 +144,19 @@ export default {
   },
 } satisfies PageActions;
 
-const takesFile = (element: Element) => element.matches("input[type=file]");
-
 function findMarked(index: number): Element | null {
   return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
 }
 
 /** Without a look at the page there is nothing to compare. */
-async function findAtPoint({ seenUrl, ...point }: SeenPoint, patienceMs?: number): Promise<Element | undefined> {
-  if (!Sight.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
-  return Sight.latest?.findAt(point, patienceMs);
+function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {
+  if (!LastLook.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
+  return LastLook.latest?.findAt(point);
 }
 
 const liesInFrame = (point: Point) => innermostAt(point)?.matches("iframe, frame, embed, object") === true;
 
-function sightOf(index: number): Sight {
-  if (!Sight.latest) throw refusal(`elementIndex ${index} not found`);
-  return Sight.latest;
+function lookOf(index: number): LastLook {
+  if (!LastLook.latest) throw refusal(`elementIndex ${index} not found`);
+  return LastLook.latest;
 }

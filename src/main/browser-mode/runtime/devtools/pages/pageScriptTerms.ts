@@ -38,8 +38,6 @@ export interface PageSnapshot {
   title: string;
   /** How far the page goes on below what is on screen. */
   screensBelow?: number;
-  /** What may be another text by the next click. */
-  keepsChanging?: string;
   /** What has come and gone since the last one, such as a message. */
   shownMeanwhile?: string;
   /** What a person reads there, with the elements as "@[index text]". */
@@ -47,18 +45,11 @@ export interface PageSnapshot {
   elements: ClickableElement[];
 }
 
-/** As the snapshot would tell of it. */
-export interface RewrittenField extends ElementState {
-  name: string;
-  value: string;
-}
-
 /** What a click or a text would reach, as the user is told before allowing it. */
 export interface SeenThing {
   name: string;
+  /** Its row, or the headings above it. */
   beside: string;
-  /** What changes all the time around it. */
-  changing?: string;
   /** A page within the page, which can't be read. */
   isFrame?: boolean;
 }
@@ -79,20 +70,12 @@ export interface PreparedField {
   isFilled: boolean;
   /** The page may hear of nothing, and not save what it failed to save before. */
   isUnchanged?: boolean;
-  /** Since the agent has seen it. */
-  changedBeside?: string;
 }
 
 /** The value is missing where it is a secret. */
 export interface FieldContent {
   isExpected: boolean;
   value?: string;
-}
-
-export interface WatchedInput {
-  hasMissed: boolean;
-  /** By then, since the agent has seen it, where it has told what it means by another text. */
-  changedBeside?: string;
 }
 
 export interface PageActions {
@@ -107,37 +90,24 @@ export interface PageActions {
   leaveField(): void;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;
-  /**
-   * Fails when that is no longer what the agent has seen, as do the next two and `prepareField`. Before a press, also
-   * when the page has changed what the agent has filled in, and it couldn't read that yet.
-   */
+  /** Fails when that is no longer what the agent has seen, or has named by `beside`, as do the next two and `prepareField`. */
   describeTarget(
-    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { step: number; beside?: string },
-  ): Promise<SeenThing>;
+    target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { beside?: string },
+  ): SeenThing | FileField;
   /** A point at which a click reaches it. */
-  aimAtElement(index: number): Promise<Point | FileField>;
-  aimAtPoint(point: SeenPoint): Promise<void>;
-  /** Of the three below that begin with "missesNext", which last until the input has come. */
-  endGuard(): void;
-  /** Of what was aimed at last. */
-  missesNextPress(): Promise<WatchedInput>;
-  /** After a press there: where that point of the button lies by now, and the fields that hold another text. */
-  tellPressed(point: Point): Point & { rewritten: RewrittenField[] };
-  /** Keeps the rest of the press from another row, and from a button that may send what the page has written anew. */
-  missesNextRelease(): Promise<WatchedInput>;
-  /** Of the field that was filled last and isn't sent yet. */
-  pointOfFilled(): Point | undefined;
+  aimAtElement(index: number): Point;
+  aimAtPoint(point: SeenPoint): void;
+  /** From then on, a press that would reach something else than was aimed at is kept from the page. */
+  guardPress(): void;
+  /** Where that point of what is pressed lies by now. */
+  followed(point: Point): Point;
+  /** The same for an Enter in the field that was filled last. */
+  guardEnter(): void;
+  /** Gives why the input was kept from the page, if it was. */
+  endInput(): { refusal?: string };
   /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
-  prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField | FileField>;
+  prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  /** What the page chooses at once after a press is no news to the agent. Gives the fields that a choice has changed. */
-  noteAnswer(): RewrittenField[];
-  /** Of the fields that the agent has filled in, those that held another text once they were left. */
-  tellRewritten(): RewrittenField[];
-  /** For a while, to know by the first look what changes by itself. */
-  watch(): void;
-  /** Of the field that was filled last. */
-  missesNextEnter(): Promise<WatchedInput>;
   /** Gives how many pixels of the screen one of the page's takes. */
   markCapturing(isCapturing: boolean, isWholePage: boolean): number;
   scrollToElement(index: number): void;

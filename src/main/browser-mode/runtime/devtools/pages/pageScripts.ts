@@ -19,33 +19,20 @@ export function onceThereIsContent(expression: string): string {
 // The scripts run among the page's own, which can change what they answer.
 const FileFieldAnswer = openRecord({ takesFile: z.literal(true) });
 export const PointAnswer = openRecord({ x: z.number(), y: z.number() });
-export const AimAnswer = z.union([FileFieldAnswer, PointAnswer]);
 export const FieldContentAnswer = openRecord({ isExpected: z.boolean(), value: z.string().optional() });
 
-export const RewrittenAnswer = z.array(
-  openRecord({ name: z.string(), label: z.string().optional(), value: z.string() }),
-);
+export const EndedInputAnswer = openRecord({ refusal: z.string().optional() });
 
-export const PressedAnswer = openRecord({ ...PointAnswer.shape, rewritten: RewrittenAnswer });
-
-export const WatchedInputAnswer = openRecord({ hasMissed: z.boolean(), changedBeside: z.string().optional() });
-
-export const PreparedFieldAnswer = z.union([
-  FileFieldAnswer,
-  openRecord({
-    expected: z.string(),
-    isFilled: z.boolean(),
-    isUnchanged: z.boolean().optional(),
-    changedBeside: z.string().optional(),
-  }),
-]);
-
-export const SeenThingAnswer = openRecord({
-  name: z.string(),
-  beside: z.string(),
-  changing: z.string().optional(),
-  isFrame: z.boolean().optional(),
+export const PreparedFieldAnswer = openRecord({
+  expected: z.string(),
+  isFilled: z.boolean(),
+  isUnchanged: z.boolean().optional(),
 });
+
+export const SeenThingAnswer = z.union([
+  FileFieldAnswer,
+  openRecord({ name: z.string(), beside: z.string(), isFrame: z.boolean().optional() }),
+]);
 
 const ClickableElementAnswer = openRecord({
   index: z.int(),
@@ -65,6 +52,5 @@ export const SnapshotAnswer = openRecord({
   text: z.string().catch(""),
   elements: z.array(ClickableElementAnswer).catch([]),
   screensBelow: z.number().optional(),
-  keepsChanging: z.string().optional(),
   shownMeanwhile: z.string().optional(),
 });

@@ -1,32 +1,51 @@
-import type { PageReading } from "./readPage.page.ts";
+import { type PageReading, readPage, wordsOf } from "./readPage.page.ts";
 
 const MAX_LENGTH = 500;
+/** What goes sooner isn't read by anybody. */
+const READABLE_MS = 500;
+const MOST = 50;
 const KEY = Symbol.for("korvane.passing");
 
 interface Passing {
-  /** Where any text stood at the agent's last look. */
-  seen: ReadonlySet<string>;
-  /** What has come elsewhere since, by place. */
-  come: Map<string, string>;
+  /** What has come since the last look, with what it said. */
+  come: Map<Node, string>;
+  watching: MutationObserver;
 }
 
-/** Pages tell for a few seconds why they haven't saved something, and the agent may think for longer before it looks. */
-export function notePassing({ texts }: PageReading): void {
+/**
+ * What has come and gone since the last look, which ends with this one. Pages tell for a few seconds why they haven't saved
+ * something, and the agent may think for longer before it looks.
+ */
+export function takePassed(reading: PageReading): string {
   const passing: Passing | undefined = Reflect.get(document, KEY);
-  for (const [place, text] of passing ? texts : []) {
-    // Neither what a field holds nor what isn't read.
-    if (!place.includes("@") && !passing?.seen.has(place)) passing?.come.set(place, text);
-  }
-}
-
-/** What has come and gone since the last look, which ends with this one. */
-export function takePassed({ texts }: PageReading): string {
-  const passing: Passing | undefined = Reflect.get(document, KEY);
-  const [places, words] = [new Set(texts.map(([place]) => place)), new Set(texts.map(([, text]) => text))];
-  const passed = [...(passing?.come ?? [])].flatMap(([place, text]) =>
-    places.has(place) || words.has(text) ? [] : text,
+  passing?.watching.disconnect();
+  const shown = new Set<Node>([...reading.spans.keys(), ...reading.texts.map(({ source }) => source)]);
+  const words = wordsOf(reading.texts);
+  const passed = [...(passing?.come ?? [])].flatMap(([it, text]) =>
+    shown.has(it) || words.includes(text) ? [] : text,
   );
-  Reflect.set(document, KEY, { seen: places, come: new Map() } satisfies Passing);
+  Reflect.set(document, KEY, watch(new WeakSet(shown)));
   // A message tells how it ended, after all that a long dialog has said.
   return passed.join(" ").slice(-MAX_LENGTH);
+}
+
+function watch(seen: WeakSet<Node>): Passing {
+  const come = new Map<Node, string>();
+  const note = (news: Node[]) => {
+    for (const it of news) {
+      const text = it instanceof Element ? wordsOf(readPage(it).texts) : it.isConnected && it.textContent?.trim();
+      if (text && come.size < MOST) come.set(it, text);
+    }
+  };
+  const watching = new MutationObserver((changes) => {
+    // What takes the place of something else, such as a clock's time, is no message.
+    const replaced = new Set(changes.flatMap(({ removedNodes, target }) => (removedNodes.length > 0 ? target : [])));
+    const shown = changes.flatMap(({ type, target, addedNodes }) =>
+      type === "attributes" ? target : replaced.has(target) ? [] : [...addedNodes],
+    );
+    const news = [...new Set(shown)].filter((it) => !seen.has(it));
+    if (news.length > 0) setTimeout(note, READABLE_MS, news);
+  });
+  watching.observe(document, { subtree: true, childList: true, attributeFilter: ["class", "style", "hidden"] });
+  return { come, watching };
 }

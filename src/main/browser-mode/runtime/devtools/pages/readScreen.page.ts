@@ -2,8 +2,8 @@ import { CELLS, cellsByRow } from "#shared/cellsByRow.page.ts";
 import { childrenOf, closestShown, parentOf, shownTree } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { isStruckIn, PageText } from "./PageText.page.ts";
-import { isSpoken, type PageReading } from "./readPage.page.ts";
-import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
+import type { PageReading } from "./readPage.page.ts";
+import { rowsOfBoxes, THINGS } from "./rowsOfBoxes.page.ts";
 import { canComeIn, liesBeside } from "./scrolling.page.ts";
 import { isOneRow, ROWS } from "./tableRows.page.ts";
 
@@ -37,7 +37,7 @@ interface Part {
 export function readScreen(controls: Element[], reading: PageReading): string {
   // A page that only begins has none.
   if (!document.body) return "";
-  const { texts, sources, spans } = reading;
+  const { texts, spans } = reading;
   const indexes = new Map(controls.map((control, index) => [control, index]));
   const { columns, firsts } = tablesOf(reading);
   const rests = Map.groupBy(firsts.keys(), (row) => firsts.get(row));
@@ -48,7 +48,7 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     return range.getBoundingClientRect();
   };
   const boxOf = (it: Part["it"]): DOMRect => {
-    const source = typeof it === "number" ? sources[it] : it;
+    const source = typeof it === "number" ? texts[it]?.source : it;
     return source instanceof Text ? boxOfTexts(source) : (source ?? document.body).getBoundingClientRect();
   };
   const spotOf = (element: Element | null, box: DOMRect): Spot => {
@@ -64,8 +64,8 @@ export function readScreen(controls: Element[], reading: PageReading): string {
     last = spot;
   };
   const readText = (at: number, box: DOMRect, isStruck: boolean) => {
-    const [[place = "", text = ""] = [], source] = [texts[at], sources[at]];
-    if (!source || !isSpoken(place) || isExplained(at, reading)) return;
+    const { text = "", source } = texts[at] ?? {};
+    if (!source || isExplained(at, reading)) return;
     const element = source instanceof Element ? source : parentOf(source);
     const spot = { ...spotOf(element, box), ...(source instanceof Text && { text: source }) };
     if (isNear(box, element)) write(startOf(text), spot, isStruck);
@@ -124,12 +124,10 @@ function positionOf(part: Part): string {
 }
 
 /** What is said of a thing, such as a picture's name, is no text on the page where the thing has one itself. */
-function isExplained(at: number, { texts, sources, spans }: PageReading): boolean {
-  const thing = sources[at];
-  const [, kind] = /@([a-z-]+)$/.exec(texts[at]?.[0] ?? "") ?? [];
-  if (!(thing instanceof Element) || kind === "value") return false;
-  const { to } = spans.get(thing) ?? { to: 0 };
-  return kind === "placeholder" || texts.slice(at + 1, Math.min(at + 6, to)).some(([place]) => isSpoken(place));
+function isExplained(at: number, { texts, spans }: PageReading): boolean {
+  const { source, kind } = texts[at] ?? {};
+  if (!(source instanceof Element) || kind === "value") return false;
+  return kind === "placeholder" || at + 1 < (spans.get(source)?.to ?? 0);
 }
 
 const isFar = ({ top, bottom }: DOMRect) => bottom <= -innerHeight || top >= innerHeight;
@@ -167,12 +165,18 @@ function tablesOf({ spans }: PageReading) {
       if (cell) columns.set(cell, { row: firsts.get(row) ?? row, column });
     }
   }
+  const isFilled = (cell: Element) => {
+    const { from, to } = spans.get(cell) ?? { from: 0, to: 0 };
+    return (
+      from < to || [...cell.querySelectorAll(THINGS)].some((it) => it.checkVisibility({ visibilityProperty: true }))
+    );
+  };
   // Some of those beside each other repeat all columns, hidden, and others have only their own.
   const joined = new Set<unknown>(firsts.values());
   const cells = [...columns].flatMap(([cell, spot]) =>
-    joined.has(spot.row) ? { spot, left: Math.round(cell.getBoundingClientRect().left), span: spans.get(cell) } : [],
+    joined.has(spot.row) ? { spot, left: Math.round(cell.getBoundingClientRect().left), isFilled: isFilled(cell) } : [],
   );
-  const lefts = new Set(cells.flatMap(({ left, span }) => (span && span.from < span.to ? left : [])));
+  const lefts = new Set(cells.flatMap(({ left, isFilled }) => (isFilled ? left : [])));
   for (const { spot, left } of cells) spot.column = [...lefts].filter((other) => other < left).length;
   for (const row of rowsOfBoxes(shownTree(document.body))) {
     for (const [column, cell] of row.entries()) columns.set(cell, { row, column, isLayout: true });

@@ -8,7 +8,7 @@ interface Box {
 }
 
 /** What stands in a box without being text. */
-const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button";
+export const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button";
 
 /**
  * The cells of tables that a page makes of plain boxes, row by row. Those are told by an empty box, where another row has

@@ -8,13 +8,15 @@ export function isOneRow(one: Element, other: Element): boolean {
   return isAtOneHeight && a.height > 0 && a.left <= b.right && b.left <= a.right;
 }
 
-/** What stands in such tables beside parts of rows. Each may touch only the next one. */
-export function restsOf(...parts: Element[]): Element[] {
-  const rows = new Set(parts.flatMap((part) => part.closest(ROWS) ?? []));
-  if (rows.size === 0) return [];
-  const topOf = (row: Element) => Math.round(row.getBoundingClientRect().top);
-  const all = Map.groupBy(document.querySelectorAll(ROWS), topOf);
-  const found = new Set(rows);
+/** All rows of tables, by their height on the page. */
+export const rowsByTop = () => Map.groupBy(document.querySelectorAll(ROWS), topOf);
+
+/** What stands in such tables beside a part of a row. Each may touch only the next one. */
+export function restsOf(part: Element, all: Map<number, Element[]>): Element[] {
+  const own = part.closest(ROWS);
+  const found = new Set(own ? [own] : []);
   for (const one of found) for (const other of all.get(topOf(one)) ?? []) if (isOneRow(one, other)) found.add(other);
-  return [...found].filter((row) => !rows.has(row));
+  return [...found].slice(1);
 }
+
+const topOf = (row: Element) => Math.round(row.getBoundingClientRect().top);

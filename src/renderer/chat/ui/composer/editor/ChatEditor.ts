@@ -78,7 +78,7 @@ export class ChatEditor {
       element: null,
       extensions: [plainParagraphs(), PastedText, PastedLink, notingPastes(this), ...chipNodes(this.chips.drawChip)],
       editorProps: {
-        attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId, "data-message-field": "" },
+        attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId },
         clipboardTextParser: parsePastedText,
         handleKeyDown: (_view, event) => this.#handleKey(event),
         handleDOMEvents: {

@@ -8,6 +8,7 @@ import { chatControlTexts } from "../../../../i18n/chatControlTexts.ts";
 import { useTexts, useTranslation } from "../../../../i18n/useTranslation.ts";
 import { Spinner } from "../../../../ui-kit/brand/Spinner.tsx";
 import { cn } from "../../../../ui-kit/cn.ts";
+import { useWayBack } from "../../../../ui-kit/cursorInText.ts";
 import { Badge, type BadgeProps } from "../../../../ui-kit/display/Badge.tsx";
 import { type Align, POPUP_CARD, type Side } from "../../../../ui-kit/overlays/popupCard.ts";
 import { Tooltip } from "../../../../ui-kit/overlays/Tooltip.tsx";
@@ -49,6 +50,7 @@ export function ModelPicker({ onOpen, onChange, popupLayout = {}, ...props }: Mo
   const texts = useTexts(chatControlTexts);
   const width = useObservedWidth(widthRef) ?? DEFAULT_WIDTH_PX;
   const [isLoading, setLoading] = useState(false);
+  const { noteOpening, finalFocus, onKeyDownCapture } = useWayBack();
 
   async function load() {
     setLoading(true);
@@ -61,7 +63,11 @@ export function ModelPicker({ onOpen, onChange, popupLayout = {}, ...props }: Mo
       value={value ?? null}
       disabled={disabled}
       modal={false}
-      onOpenChange={(open) => open && void load()}
+      onOpenChange={(open) => {
+        if (!open) return;
+        noteOpening();
+        void load();
+      }}
       onValueChange={(modelRef, { reason }) => {
         const model = models.find((option) => option.modelRef === modelRef);
         // The list would also change the value by itself, when that isn't among its models.
@@ -76,7 +82,11 @@ export function ModelPicker({ onOpen, onChange, popupLayout = {}, ...props }: Mo
           alignItemWithTrigger={false}
           className="z-popover"
         >
-          <Select.Popup finalFocus={false} style={{ width }} className={cn(POPUP_CARD, "overflow-hidden")}>
+          <Select.Popup
+            {...{ finalFocus, onKeyDownCapture }}
+            style={{ width }}
+            className={cn(POPUP_CARD, "overflow-hidden")}
+          >
             {models.length === 0 && (
               <PickerNotice>
                 {isLoading && <Spinner size={14} />}
@@ -107,7 +117,7 @@ function ModelTrigger(props: Omit<ModelPickerProps, "onChange">) {
   const isButton = triggerVariant === "button";
   const isBoxed = isButton && compact;
   // Within a narrow composer the icon stands for the label.
-  const whenRoomy = isButton && "@max-[300px]/composer:hidden";
+  const whenRoomy = isButton && "@max-[392px]/composer:hidden";
   return (
     <Select.Trigger
       aria-label={texts("selectModel")}
@@ -123,7 +133,7 @@ function ModelTrigger(props: Omit<ModelPickerProps, "onChange">) {
       <CubeIcon
         aria-hidden
         size={16}
-        className={cn(label && !isBoxed && ["hidden", isButton && "@max-[300px]/composer:block"])}
+        className={cn(label && !isBoxed && ["hidden", isButton && "@max-[392px]/composer:block"])}
       />
       {label && (
         <>

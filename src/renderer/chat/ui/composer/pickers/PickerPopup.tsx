@@ -13,10 +13,8 @@ export function PickerPopup({ side, onClose, children }: PickerPopupProps) {
   const popupRef = useRef<HTMLDivElement>(null);
   useOutsidePress(popupRef, onClose);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press only must not take the focus
     <div
       ref={popupRef}
-      onMouseDown={(event) => event.preventDefault()}
       className={cn(
         "surface-sheet absolute inset-x-0 z-popover animate-popup overflow-hidden rounded-lg shadow-md motion-reduce:animate-none",
         side === "top" ? "bottom-full mb-2" : "top-full mt-2",

@@ -3,6 +3,7 @@ import { type KeyboardEvent as ReactKeyboardEvent, useEffect, useRef, useState }
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
 import { SearchInput } from "../../../../ui-kit/controls/SearchInput.tsx";
+import { useFocusReturn } from "../../../../ui-kit/useFocusReturn.ts";
 import { ArtifactGroupList } from "./ArtifactGroupList.tsx";
 import type { ShownArtifacts } from "./artifactOrder.ts";
 
@@ -11,6 +12,7 @@ export function ArtifactBrowserOverlay({ onClose, ...files }: ShownArtifacts & {
   const [query, setQuery] = useState("");
   const search = useRef<HTMLInputElement>(null);
 
+  useFocusReturn();
   useEffect(() => search.current?.focus(), []);
   useEffect(() => {
     const closeOnEscape = (event: KeyboardEvent) => {
@@ -27,7 +29,6 @@ export function ArtifactBrowserOverlay({ onClose, ...files }: ShownArtifacts & {
     <div
       role="dialog"
       aria-modal
-      data-opened
       aria-label={t("artifact.allOutputFiles")}
       className="surface-frame absolute inset-0 z-20 flex flex-col"
       onKeyDown={keepTabInside}

@@ -1,6 +1,6 @@
 import type { UiMessage } from "../../../runtime/messages/UiMessage.ts";
 import type { TurnFinalization } from "../../../runtime/state/ChatRuntimeState.ts";
-import type { ExecutionTimer } from "../../../runtime/state/executionTimer.ts";
+import { type ExecutionTimer, idleExecutionTimer, settledStatusOf } from "../../../runtime/state/executionTimer.ts";
 import { getMessageTurnId, hasContent, isBlankText } from "./messageParts.ts";
 import { isSessionActive, type ThreadState } from "./ThreadState.ts";
 
@@ -53,6 +53,9 @@ export function describeMessages(
     const isOfLastTurn = isLastAssistant || (turnId !== null && turnId === lastTurnId);
     const ownsCurrentExecution = isCurrentTurn || (mayBeRunning && isActive && lastUserIndex >= 0 && isOfLastTurn);
     const ownsTerminalExecution = !activeTurnId && turnId !== null && turnId === execution?.turnId;
+    const isOfExecution = ownsCurrentExecution || ownsTerminalExecution;
+    // Between the next send and the next snapshot, nobody knows how long the last turn took. Its work stays folded.
+    const untimed = finalization && { ...idleExecutionTimer, status: settledStatusOf(finalization.status) };
 
     return {
       message,
@@ -68,7 +71,7 @@ export function describeMessages(
       isInProgress: Boolean(isActive || state.isRequestPending) && (isCurrentTurn || (mayBeRunning && isLastAssistant)),
       ownsCurrentExecution,
       ownsTerminalExecution,
-      execution: ownsCurrentExecution || ownsTerminalExecution ? execution : state.executionByTurnId?.get(turnId ?? ""),
+      execution: (isOfExecution ? execution : state.executionByTurnId?.get(turnId ?? "")) ?? untimed,
       isPlanMessage: isAssistant && (planSourceIds.has(message.id) || (state.planTurnIds?.has(turnId ?? "") ?? false)),
     };
   });

@@ -82,7 +82,8 @@ function layOutUserMessage(
     failed: Boolean(error && error.scope !== "agent"),
     offersRetry: Boolean(error),
     isPlanning: isLastUserMessage && isAtWork && !isAnswered && state.sessionStatus !== "waiting",
-    cutOff: finalization?.status === "interrupted" && !hasAnswer ? execution : undefined,
+    // While there is an error card, that tells of it.
+    cutOff: finalization && finalization.status !== "completed" && !hasAnswer && !error ? execution : undefined,
   };
 }
 

@@ -1,4 +1,3 @@
-import { idleExecutionTimer, settledStatusOf } from "../../../runtime/state/executionTimer.ts";
 import { mergeArtifacts } from "../../../runtime/state/finalizeTurn.ts";
 import type { MessageFacts } from "./describeMessages.ts";
 import type { PendingProcessLine } from "./findPendingProcessLine.ts";
@@ -64,9 +63,7 @@ export function layOutTurn(
 
 function headerOf(work: MessageFacts[], { sessionStatus }: ThreadState): TurnHeader | undefined {
   const finalization = work[0]?.finalization;
-  // Between the next send and the next snapshot, nobody knows how long the last turn took. Its work stays folded.
-  const untimed = finalization && { ...idleExecutionTimer, status: settledStatusOf(finalization.status) };
-  const execution = work.find((entry) => entry.execution)?.execution ?? untimed;
+  const execution = work.find((entry) => entry.execution)?.execution;
   if (!execution) return undefined;
   const isCurrent = work.some((entry) => entry.ownsCurrentExecution || entry.ownsTerminalExecution);
   return {

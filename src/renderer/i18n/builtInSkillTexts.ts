@@ -1,5 +1,5 @@
 import { BUILT_IN_SOURCE } from "@korvane/protocol";
-import { currentLanguage } from "../../../i18n/i18n.ts";
+import { currentLanguage } from "./i18n.ts";
 
 interface SkillTexts {
   title: string;

@@ -1,0 +1,10 @@
+import type { Wording } from "../../ground/model/wording.ts";
+import { BrowserCallError } from "./BrowserLine.ts";
+
+/** The main process doesn't know our tools. */
+export function adviseOn(error: unknown, say: Wording): never {
+  const code = error instanceof BrowserCallError && error.code;
+  const advice =
+    code === "FILE_NEEDED" ? say("browser.askForFile") : code === "PAGE_NOT_FOUND" && say("browser.chooseTab");
+  throw advice ? new Error(`${Object(error).message}. ${advice}`, { cause: error }) : error;
+}

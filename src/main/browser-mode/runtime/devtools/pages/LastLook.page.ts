@@ -1,0 +1,147 @@
+import { reaches } from "./aiming.page.ts";
+import { controlOf } from "./controlsOnPage.page.ts";
+import { toldNameOf } from "./elementState.page.ts";
+import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
+import { type PageReading, readPage } from "./readPage.page.ts";
+import { type Meant, recognise, type Seen, seenAmong } from "./recognise.page.ts";
+import { refusal } from "./refusal.page.ts";
+import { wordsBeside } from "./rowTexts.page.ts";
+import { followTyping } from "./whoTyped.page.ts";
+
+const KEY = Symbol.for("korvane.lastLook");
+
+interface Picture {
+  url: string;
+  shows: "snapshot" | "screen" | "whole page";
+  reading: PageReading;
+  /** Where each thing lay. */
+  spots: Map<Element, string>;
+}
+
+/** The page as the agent last saw it. It is kept in the page, and goes with it. */
+export class LastLook {
+  readonly elements: Seen[];
+  /** A text in the row of what the agent means. */
+  beside = "";
+  /** The field that the agent filled in last. */
+  filled: Element | undefined;
+  /** The focus, to the person's field, once the agent's text is in an editor. */
+  giveBack: (() => void) | undefined;
+  private readonly url = location.href;
+  /** That of this snapshot when there is no other. */
+  private picture: Picture;
+  private found: Meant | undefined;
+  /** Where it was by then. */
+  private pressedAt: DOMRect | undefined;
+
+  static get latest(): LastLook | undefined {
+    return Reflect.get(document, KEY);
+  }
+
+  constructor(
+    elements: Element[],
+    private readonly reading = readPage(),
+  ) {
+    this.elements = seenAmong(elements);
+    const picture = LastLook.latest?.picture;
+    this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
+    followTyping();
+    // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
+    if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
+    Reflect.set(document, KEY, this);
+  }
+
+  takePicture(shows: Picture["shows"]): void {
+    this.picture = pictureOf(readPage(), shows);
+  }
+
+  /** The element that was seen under this index. Fails when its row doesn't tell that it is the one meant. */
+  find(index: number, isPress: boolean): Element {
+    const seen = this.elements[index];
+    if (!seen) throw refusal(`elementIndex ${index} not found`);
+    requirePage(this.url, "snapshot");
+    // A text in a wrong field does harm only once a button is pressed. What is chosen, as a status, may be saved at once.
+    const isMereText = !isPress && !seen.row.part && !seen.element.matches("select");
+    const before = isMereText ? undefined : this.reading;
+    return this.recognise({ seen, before, name: `elementIndex ${index}`, view: "snapshot" });
+  }
+
+  /** What lay there in the last picture. Fails when it is something else by now. */
+  findAt({ x, y }: Point): Element {
+    const { url, shows, reading, spots } = this.picture;
+    requirePage(url, "picture");
+    if (shows === "whole page") {
+      throw refusal(
+        "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
+      );
+    }
+    const element = document.elementFromPoint(x, y);
+    if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
+    if (spots.get(element) !== spotOf(element)) {
+      throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
+    }
+    const [seen] = seenAmong([controlOf(element)]);
+    if (!seen) return element;
+    return this.recognise({
+      seen: { ...seen, element },
+      before: reading,
+      name: `what lies at ${x}, ${y}`,
+      view: "picture",
+    });
+  }
+
+  /** What was found last, as a person would know it again. */
+  tellFound(): SeenThing {
+    if (!this.found) return { name: "", beside: "" };
+    const { seen } = this.found;
+    return { name: toldNameOf(seen.element), beside: wordsBeside(seen, readPage()) };
+  }
+
+  /** Fails when a press there would no longer reach what was found last. */
+  requireAimedAt(target: EventTarget | null): void {
+    if (!this.found) return;
+    const { name, view } = this.found;
+    const { element } = recognise(this.found);
+    this.pressedAt ??= element.getBoundingClientRect();
+    if (reaches(target, element)) return;
+    throw refusal(`${name} moved away under the pointer, and nothing was clicked; take a new ${view}`);
+  }
+
+  /** Fails when the agent's text no longer stands beside what was found last. What else has changed there may be its doing. */
+  requireNamed(): void {
+    if (this.found?.beside) recognise({ ...this.found, before: undefined });
+  }
+
+  /** Where that point of what was found lies by now. A message that goes as its field is left moves the button below. */
+  followed({ x, y }: Point): Point {
+    const { found, pressedAt } = this;
+    if (!found || !pressedAt) return { x, y };
+    const { element } = found.seen;
+    const now = element.getBoundingClientRect();
+    const point = { x: x + now.x - pressedAt.x, y: y + now.y - pressedAt.y };
+    return reaches(document.elementFromPoint(point.x, point.y), element) ? point : { x, y };
+  }
+
+  private recognise(meant: Omit<Meant, "beside">): Element {
+    this.found = this.pressedAt = undefined;
+    const { beside } = this;
+    const seen = recognise({ ...meant, beside });
+    this.found = { ...meant, beside, seen };
+    return seen.element;
+  }
+}
+
+function requirePage(url: string, view: string): void {
+  if (pageAddressOf(location.href) === pageAddressOf(url)) return;
+  throw refusal(`the tab has gone on to another address since the last ${view}; take a new one`);
+}
+
+function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
+  const spots = new Map([...reading.spans.keys()].map((element) => [element, spotOf(element)]));
+  return { url: location.href, shows, reading, spots };
+}
+
+function spotOf(element: Element): string {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return [left, top, width, height].map(Math.round).join(" ");
+}

@@ -1,0 +1,55 @@
+import { controlOf } from "./controlsOnPage.page.ts";
+import { labelOf } from "./elementNames.page.ts";
+import { stateOf } from "./elementState.page.ts";
+import { shownTextOf } from "./fieldValues.page.ts";
+import { refusal } from "./refusal.page.ts";
+import { isSameText } from "./typing.page.ts";
+
+/** As in a snapshot. */
+const MAX_NAME_LENGTH = 120;
+const KEY = Symbol.for("korvane.filled");
+const SENDS =
+  ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
+
+/** What the agent has typed and not yet sent, by field. */
+export function filledFields(): Map<Element, string> {
+  const known = Reflect.get(document, KEY);
+  if (known) return known;
+  const fields = new Map();
+  // Without a button, the page only calculates with it.
+  addEventListener("submit", ({ submitter }) => submitter && fields.clear(), true);
+  Reflect.set(document, KEY, fields);
+  return fields;
+}
+
+/** Whoever acts on this look has read what they hold. */
+export function noteRead(fields: Element[]): void {
+  for (const field of filledFields().keys()) if (fields.includes(field)) filledFields().set(field, shownTextOf(field));
+}
+
+/** What is chosen takes the place of what was typed to find it. */
+export function noteChoice(pressed: Element): void {
+  const { activeElement } = document;
+  if (activeElement && pressed.closest("[role=option], [aria-selected]")) filledFields().delete(activeElement);
+}
+
+export const sends = (pressed: Element) => controlOf(pressed).matches(SENDS);
+
+/**
+ * Before they are sent. Pages calculate some texts anew, or write them in their own way once their field is left: "10.00" may
+ * by now be "94.90". It is told once, since that may be right.
+ */
+export function requireKept(entered?: Element): void {
+  const changed = [...filledFields()].filter(
+    ([field, text]) => field !== entered && field.checkVisibility() && !isSameText(shownTextOf(field), text),
+  );
+  if (changed.length === 0) return;
+  for (const [field] of changed) filledFields().set(field, shownTextOf(field));
+  const told = changed.map(([field]) => {
+    const { value = "", ...state } = stateOf(field, "");
+    return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), ...state, value: value.slice(0, MAX_NAME_LENGTH) };
+  });
+  throw refusal(
+    `the page has changed what you filled in, and nothing was sent: ${JSON.stringify(told)}; call it again only if that is right`,
+  );
+}

@@ -1,0 +1,18 @@
+/** What snapshot and text put between the page's own words, and what a model does that names several. */
+const GAPS = /@?\[\d+|[\]·|\n\t]|, | \/ |___/;
+
+/** The texts by which the agent tells what it means. */
+export function namesIn(beside: string): RegExp[] {
+  // Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out.
+  const names = beside.split(GAPS).map((name) => name.replace(/[\s^]|~~/g, ""));
+  return names.filter(Boolean).map((name) => {
+    const letters = Array.from(name, (letter) =>
+      /[\p{L}\p{N}]/u.test(letter) ? letter : `\\u{${letter.codePointAt(0)?.toString(16)}}`,
+    );
+    // Order 17 isn't order 170.
+    const [start, end] = [/^\d/.test(name) ? "(?<!\\d)" : "", /\d$/.test(name) ? "(?!\\d)" : ""];
+    return new RegExp(start + letters.join("\\s*") + end, "iu");
+  });
+}
+
+export const says = (text: string, names: RegExp[]) => names.every((name) => name.test(text));

@@ -1,0 +1,89 @@
+import { controlOf, controlsOnPage } from "./controlsOnPage.page.ts";
+import { labelOf, nameOf } from "./elementNames.page.ts";
+import { namesIn, says } from "./namedTexts.page.ts";
+import { type PageReading, readPage, wordsOf } from "./readPage.page.ts";
+import { refusal } from "./refusal.page.ts";
+import { type Row, rowsOf } from "./rowsOf.page.ts";
+import { tellingTexts, wordsAbove, wordsBeside, wordsInRow } from "./rowTexts.page.ts";
+
+/** An element as the agent has seen it. */
+export interface Seen {
+  element: Element;
+  label: string;
+  row: Row;
+}
+
+export interface Meant {
+  seen: Seen;
+  /** The page by then. Without it, nothing has to be as it was. */
+  before?: PageReading;
+  /** A text in its row. */
+  beside: string;
+  /** As refusals call it, and what has shown it. */
+  name: string;
+  view: "snapshot" | "picture";
+}
+
+const MOST_TOLD = 300;
+const NAMED = "call it again with a text in `beside` that only its row has";
+
+export function seenAmong(elements: Element[], all = controlsOnPage()): Seen[] {
+  const rows = rowsOf(elements, [...new Set([...all, ...elements])]);
+  return elements.flatMap((element) => {
+    const row = rows.get(element);
+    return row ? { element, label: labelOf(element), row } : [];
+  });
+}
+
+/**
+ * The very element that was seen, as long as its own row tells that it is the one meant: pages draw other things into the same
+ * nodes. With a text of the agent's, that has to stand there, and in no other row with such a button. Without one, the row has
+ * to say what it said.
+ */
+export function recognise({ seen, before, beside, name, view }: Meant): Seen {
+  const [reading, names] = [readPage(), namesIn(beside)];
+  const isNaming = names.length > 0;
+  const isThere = seen.element.isConnected;
+  // Whoever uses what is hidden by now says so.
+  if (isThere && !reading.spans.has(seen.element)) return seen;
+  const others = !isThere || (isNaming && seen.row.part) ? namesakesOf(seen) : [];
+  // Some pages draw all of a list anew from time to time.
+  const rows = isThere ? [seen, ...others] : others;
+  const said = before && tellingTexts(seen, before, !isNaming);
+  const isSame = (it: Seen) => {
+    // It may tell more under the pointer.
+    const now = new Set(tellingTexts(it, reading, !isNaming));
+    return !said || said.every((text) => now.has(text));
+  };
+  const isNamed = (it: Seen) =>
+    says(`${wordsAbove(it, reading)} ${wordsInRow(it, reading)}`, names) ||
+    // A form may have a row for each field. What it is for stands elsewhere.
+    (it.row.part && !it.row.hasNamesakes && isSame(it) && says(wordsOf(reading.texts), names));
+  const named = rows.filter(isNamed);
+  // What stands above several rows, such as the number of their order, tells none of them apart.
+  const isNamedAbove = (it: Seen) => !isNaming || !says(wordsInRow(it, reading), names);
+  const meant = isNaming && named.length === 1 ? named : named.filter((it) => isNamedAbove(it) && isSame(it));
+
+  const [found, twin] = isThere ? meant.filter((it) => it === seen) : meant;
+  if (!isThere && (!found || twin))
+    throw refusal(`${name} is gone, and nothing was done; ${NAMED}, or take a new ${view}`);
+  const refuse = (reason: string) =>
+    refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
+  const label = labelOf(controlOf((found ?? seen).element));
+  if (label !== seen.label && !(isNaming && says(label, names))) {
+    throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
+  }
+  if (found) return found;
+  const words = seen.row.part ? wordsBeside(seen, reading) : wordsInRow(seen, reading);
+  const told = `stands beside ${JSON.stringify(words.slice(0, MOST_TOLD))}`;
+  if (!isNaming) throw refuse(`now ${told}`);
+  const text = JSON.stringify(beside);
+  throw refuse(isNamed(seen) ? `${told}, and another one beside ${text}, too` : `${told} and not ${text}`);
+}
+
+/** A button above a list, for all that is ticked there, is none of those in its rows. */
+function namesakesOf({ element, label, row }: Seen): Seen[] {
+  const isShown = (it: Element) => it.checkVisibility({ visibilityProperty: true });
+  const all = controlsOnPage().filter((it) => labelOf(it) === label && isShown(it));
+  return seenAmong(all, all).filter((it) => it.element !== controlOf(element) && !it.row.part === !row.part);
+}

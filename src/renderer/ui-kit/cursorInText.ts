@@ -1,0 +1,45 @@
+import { type KeyboardEvent, type MouseEvent, useCallback, useRef } from "react";
+import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
+import { isComposingKey } from "./isComposingKey.ts";
+
+const CONTROLS = "button, a, summary, [role=button], [role=combobox]";
+const FIELDS = "input, textarea, button:not([role=menuitem], [role=menuitem] *)";
+
+export const isOnControl = ({ target }: MouseEvent): boolean => (target as Element).closest(CONTROLS) !== null;
+
+/** For `onMouseDown`: whoever presses a control while writing keeps the cursor in the text. */
+export function keepCursor(press: MouseEvent): void {
+  if (isFieldInUse() && isOnControl(press)) press.preventDefault();
+}
+
+/** For a popup. It hands the keys back to the text that had them when it opened, or else to its button. */
+export function useWayBack() {
+  const popup = useRef<HTMLElement>(null);
+  const text = useRef<HTMLElement>(null);
+  const noteOpening = useCallback(() => {
+    text.current = isFieldInUse() ? (document.activeElement as HTMLElement) : null;
+  }, []);
+  const ref = useCallback(
+    (element: HTMLElement | null) => {
+      popup.current = element;
+      if (element) noteOpening();
+    },
+    [noteOpening],
+  );
+  return {
+    popup,
+    noteOpening,
+    ref,
+    // Whoever has gone on elsewhere stays there.
+    finalFocus: () => isFocusFree() && (text.current ?? true),
+    /** Where there is only something to choose, a letter or a space is meant for that text. It closes the popup. */
+    onKeyDownCapture(event: KeyboardEvent) {
+      const { key, ctrlKey, metaKey, altKey, currentTarget } = event;
+      const writes = (key.length === 1 || isComposingKey(event)) && !ctrlKey && !metaKey && !altKey;
+      if (!text.current || !writes || currentTarget.querySelector(FIELDS)) return;
+      event.stopPropagation();
+      currentTarget.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+      text.current.focus();
+    },
+  };
+}

@@ -1,0 +1,3 @@
+export function topmostPopup(): HTMLElement | undefined {
+  return [...document.querySelectorAll<HTMLElement>("[aria-modal][data-open]")].at(-1);
+}
