@@ -111,7 +111,7 @@ test("the agent works the page and the element that it has seen, whatever the pe
 
   const listings = await openTab("/listings", LISTINGS);
   await listings.evaluate(() => document.querySelector("textarea")?.focus());
-  await pressControl(page, "Allow on this website", CARD);
+  await pressControl(page, "Everything on this website", CARD);
   expect(await clicked()).toContain('"ok":true');
   expect([await doneIn(orders), await doneIn(listings)]).toEqual([["download"], []]);
   const isWithPerson = () => document.visibilityState === "visible" && document.activeElement?.localName === "textarea";

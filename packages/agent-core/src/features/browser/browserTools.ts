@@ -14,15 +14,16 @@ import {
   z,
 } from "@korvane/protocol";
 import { completeAddress } from "../../conversation/tools/completeAddress.ts";
+import { noteReadable } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
 import { adviseOn } from "./adviseOn.ts";
 import { asSeenNow } from "./asSeenNow.ts";
-import { awaitedDownloads } from "./awaitedDownloads.ts";
+import { awaitedDownloads, DownloadList } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { addressMeantBy, noteLeaveOfTask, requireOpenable } from "./browserApprovals.ts";
+import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
@@ -62,6 +63,8 @@ const beside = nonBlankText
   .describe(
     "For one of several with the same name: a text of its own row or card that none of the others has, such as the order's number rather than the customer. Then all else may have changed there meanwhile. Without, its row still has to say what bm_snapshot told.",
   );
+/** Each request carries the descriptions, so once is enough. */
+const asForClick = nonBlankText.optional().describe("As for bm_click.");
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z
   .array(z.string())
@@ -119,14 +122,14 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
-    args: { x: z.number(), y: z.number(), beside },
+    args: { x: z.number(), y: z.number(), beside: asForClick },
     writes: true,
   },
   {
     tool: BROWSER_TOOLS.TYPE,
     description:
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
-    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside },
+    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside: asForClick },
     writes: true,
     present: toldField,
   },
@@ -187,7 +190,6 @@ export function browserTools(browsers: Browsers): Tool[] {
           await requireOpenable(given.url, given, scope);
           const seenUrl = addressMeantBy(name, given, run);
           const needsSeenTab = seenUrl !== undefined;
-          noteLeaveOfTask(given, scope);
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
             const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl }) });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
@@ -225,7 +227,10 @@ async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInPro
 
 async function listedDownloads(answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
   const known = checked(knownPaths, params.knownPaths);
-  return { data: known ? await awaitedDownloads(answer, known, ask, run.signal) : answer };
+  const data = known ? await awaitedDownloads(answer, known, ask, run.signal) : answer;
+  // It may read what it has downloaded.
+  for (const { savePath } of checked(DownloadList, data).downloads) if (savePath) noteReadable(savePath, run);
+  return { data };
 }
 
 /** What the field holds by now, unless that is a password. */

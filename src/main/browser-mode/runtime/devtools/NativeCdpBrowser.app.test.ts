@@ -121,7 +121,7 @@ describe("working a page", () => {
     const { elements, screensBelow } = await browser.snapshot(pageId);
     expect(screensBelow).toBeGreaterThan(1);
     expect(elements.map(({ index, x, y, row, role, name, ...state }) => [role, name, state])).toEqual([
-      ["link", "Home", {}],
+      ["button", "Home", {}],
       ["tab", "Labelled", {}],
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
