@@ -32,11 +32,6 @@ export const ActionApprovalPart = strictRecord({
 });
 export type ActionApprovalPart = z.infer<typeof ActionApprovalPart>;
 
-/** Null for any other part and for a broken approval: readers skip both. */
-export function readActionApprovalPart(given: unknown): ActionApprovalPart | null {
-  return ActionApprovalPart.safeParse(given).data ?? null;
-}
-
 /** Stored messages and live events tell of one approval in any order; a decision or an outcome is never taken back. */
 export function mergeActionApproval(
   held: ActionApprovalPart | undefined,
