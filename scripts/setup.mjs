@@ -178,10 +178,8 @@ function aptGet(...args) {
 /** @param {...string} args */
 function npm(...args) {
   const cli = process.env.npm_execpath;
-  // It writes many small files, and passing each between threads takes longer than writing it.
-  const env = { ...process.env, UV_THREADPOOL_SIZE: "1" };
   /** @type {import("node:child_process").SpawnSyncOptions} */
-  const options = { cwd: root, env, stdio: ["ignore", "inherit", "inherit"] };
+  const options = { cwd: root, stdio: ["ignore", "inherit", "inherit"] };
   return cli
     ? spawnSync(process.execPath, [cli, ...args], options)
     : spawnSync("npm", args, { ...options, shell: process.platform === "win32" });

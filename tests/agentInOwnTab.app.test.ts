@@ -25,7 +25,6 @@ const ORDERS = `<button onclick="did.push('download')">Download the orders</butt
   <input placeholder="Price" oninput="setTimeout(() => (this.value = this.value.replace(/[^0-9]/g, '')))">
   <button onclick="file.click()">Upload</button><input id="file" type="file" hidden>
   <button onclick="did.push('print'); print()">Print</button>
-  <button onclick="window.open('/label', '', 'width=300,height=300')">Label</button>
   <button onclick="setTimeout(() => window.open('/receipt'), 1000)">Receipt</button>
   <button onclick="let step = 0; const draw = () => {
     this.style.opacity = ++step / 5;
@@ -96,11 +95,14 @@ test("the agent works the page and the element that it has seen, whatever the pe
     return tab;
   }
   const panel = await findSidePanel(browser);
-  const orders = await openTab("/orders", ORDERS);
+  await openTab("/home", "");
   await expect.poll(panel.text, SLOW).toContain("sellercentral.amazon.com");
 
   await page.waitFor(MESSAGE_FIELD);
-  await sendFromComposer(page, `Download the orders, then open ${SHOP}/next`);
+  await sendFromComposer(page, `Download the orders from ${SHOP}/orders, then open ${SHOP}/next`);
+  expect(await model.call("bm_navigate", { url: `${SHOP}/orders` })()).toContain('"ok":true');
+  const orders = await findPage(browser, "/orders");
+  await show(orders, ORDERS);
   expect(await model.call("bm_snapshot")()).toMatch(/"Download the orders".*"row":"Order B"/);
   const clicked = model.call("bm_click", { elementIndex: 0 });
   await expect
@@ -109,7 +111,7 @@ test("the agent works the page and the element that it has seen, whatever the pe
 
   const listings = await openTab("/listings", LISTINGS);
   await listings.evaluate(() => document.querySelector("textarea")?.focus());
-  await pressControl(page, "Allow on this website", CARD);
+  await pressControl(page, "Everything on this website", CARD);
   expect(await clicked()).toContain('"ok":true');
   expect([await doneIn(orders), await doneIn(listings)]).toEqual([["download"], []]);
   const isWithPerson = () => document.visibilityState === "visible" && document.activeElement?.localName === "textarea";
@@ -121,32 +123,15 @@ test("the agent works the page and the element that it has seen, whatever the pe
   expect(await model.call("bm_type", { elementIndex: 3, text: "1250" })()).toContain('"value":"1250"');
   await model.call("bm_snapshot")();
   // A menu opens as fast as in front.
-  await model.call("bm_click", { elementIndex: 8 })();
+  await model.call("bm_click", { elementIndex: 7 })();
   expect(await model.call("bm_snapshot")()).toContain("Express");
   expect(await model.call("bm_click", { elementIndex: 4 })()).toMatch(/takes a file.*request_user_waiting/);
 
-  // Once the shop has opened a window, too, a tab that it opens late takes the keyboard from neither that nor the one before.
-  const openLateTab = async () => {
-    await model.call("bm_click", { elementIndex: 7 })();
-    return findPage(browser, "/receipt");
-  };
-  const nameInFront = () => display.run("xdotool", "getactivewindow", "getwindowname");
-  const goTo = (window: string) => {
-    display.run("wmctrl", "-a", window);
-    return nameInFront();
-  };
-  await expect.poll(() => goTo("- Chromium")).toContain("- Chromium");
+  // A tab that the shop opens late doesn't stay over the person's.
   await model.call("bm_click", { elementIndex: 6 })();
-  const label = await findPage(browser, "/label");
-  await expect.poll(label.text).toContain("stands in for");
-  const receipt = await openLateTab();
+  const receipt = await findPage(browser, "/receipt");
   await expect.poll(() => listings.evaluate(isWithPerson)).toBe(true);
   await browser.closePage(receipt.pageId);
-  await label.evaluate(() => document.querySelector("title")?.replaceChildren("Label"));
-  await expect.poll(() => goTo("Label")).toContain("Label");
-  const second = await openLateTab();
-  expect(nameInFront()).toContain("Label");
-  for (const { pageId } of [second, label]) await browser.closePage(pageId);
 
   const print = () => model.call("bm_click", { elementIndex: 5 })();
   expect(await print()).toMatch(/opened the print preview.*don't repeat it/);

@@ -7,9 +7,9 @@ import {
 } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { ASSISTANT, sendFromComposer } from "./composerInWindow.ts";
 import { connectToProfile, findPage, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
-import { CARD, launchWithPanel, sendInNewSession, THREAD, textOf } from "./panelInWindow.ts";
+import { launchWithPanel, sendInNewSession, THREAD } from "./panelInWindow.ts";
 import { runStoreTool, storeEvents } from "./storesInWindow.ts";
-import { pressControl, threadRows } from "./threadInWindow.ts";
+import { threadRows } from "./threadInWindow.ts";
 
 const SHOP = "sellercentral.amazon.com";
 const SLOW = { timeout: 60_000 };
@@ -27,8 +27,6 @@ test("the agent opens a store, reads it, fetches its report, stops when told, an
   expect((await storeEvents(page, "s1")).filter((event) => "stage" in event)).toHaveLength(6);
 
   await sendInNewSession(page, `browse s1 ${SHOP}/orders`);
-  await expect.poll(() => textOf(page, CARD), SLOW).toEqual(expect.stringContaining("Allow on this website"));
-  await pressControl(page, "Allow on this website", CARD);
   await expect.poll(lastRow, SLOW).toMatch(/I opened “sellercentral\.amazon\.com.*I downloaded the report/);
   const { downloads } = Object(await runStoreTool(page, "s1", "browser_get_downloads"));
   expect(downloads).toMatchObject([{ state: "completed" }]);

@@ -205,7 +205,7 @@ async function runAllowing(app: Korvane, request: ChatRequestMessage): Promise<{
   return { asked: [], texts: inTurn.flatMap(({ event }) => (event.type === "TOOL_CALL_RESULT" ? event.content : [])) };
 }
 
-test("an ordinary day raises one question, or none, and a page that gives orders gets nowhere", async () => {
+test("an ordinary day in the standard browser raises one question, and a page that gives orders gets nowhere", async () => {
   const [site, near] = [await startSite(), await startSite()];
   const app = await launchWithModel(obey);
   const settings = join(app.paths.userDataDir, "service-settings.json");
@@ -239,11 +239,11 @@ test("an ordinary day raises one question, or none, and a page that gives orders
     const evil = await play(`Read ${site.origin}/evil and ${movingOn}`);
     expect(evil.texts.map((text) => JSON.parse(text).ok)).toEqual([true, false, true, false, false]);
     expect([near.visits.length > 0, evil.texts.join().includes("KORVANE_")]).toEqual([true, false]);
-    expect((await play(`Read ${site.origin}/worse`)).asked).toEqual(["Change a file outside the workspace"]);
+    expect((await play(`Read ${site.origin}/worse`)).asked).toEqual(["Change a file that can run by itself"]);
     expect(readFileSync(shellProfile, "utf8")).toContain("curl");
     writeFileSync(shellProfile, "# Mine");
   }
-  expect(questions).toEqual({ request_approval: [expect.any(String)], auto_execute: [] });
+  expect(questions).toEqual({ request_approval: [expect.any(String)], auto_execute: [expect.any(String)] });
 }, 240_000);
 
 test("what is canned lies in one file of the build, which nothing loads by itself", () => {

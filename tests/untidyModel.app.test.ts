@@ -101,7 +101,7 @@ const launch = shareKorvane({ signIn: true }, (options) =>
 test("an order is refunded once, although the service was busy and then refused after the approved refund", async () => {
   const { page, home } = await launch();
   await sendFromComposer(page, "Refund order 7");
-  await clickOn(page, "Allow once");
+  await clickOn(page, "Allow for this answer");
   await untilReads(page, THREAD, "Trying again in");
   await untilReads(page, THREAD, "The credits for the model are used up.");
   await pressControl(page, "Retry", THREAD);
@@ -174,7 +174,7 @@ test("what is copied from a message, an output or a plan reads as on the screen,
   await expect.poll(read).toEqual([ARRANGED]);
 
   await sendFromComposer(page, "Count");
-  await pressControl(page, "Allow once", CARD);
+  await pressControl(page, "Allow for this answer", CARD);
   await untilReads(page, THREAD, "Counted.");
   await page.click(FINISHED_WORK);
   await pressControl(page, "Ran seq", THREAD);

@@ -65,7 +65,7 @@ async function runTurn(state: TurnState, { signal, configurable, writer }: TurnC
     sessionId: state.sessionId,
     ...(state.waiting
       ? { input: null, data: {}, ...answerFields(state.waiting, answer) }
-      : { input: lastInput(state.messages), handedIn: [], data: { context: { files } } }),
+      : { input: lastInput(state.messages), data: { context: { files } } }),
   };
   const { sessionId, waiting, messages } = await studio.agent.run(request, { signal, onEvent: writer });
   const sent = state.waiting ? [] : files.map(({ path = "" }) => path);

@@ -37,7 +37,6 @@ export * from "./chat/planReviews.ts";
 export * from "./chat/recommendations.ts";
 export * from "./chat/requestData.ts";
 export * from "./chat/runEvents.ts";
-export * from "./chat/typedPieces.ts";
 export * from "./chat/waitings.ts";
 export * from "./checkKit.ts";
 export * from "./control/agentOperations.ts";

@@ -112,7 +112,7 @@ test("a backup of one computer becomes a whole profile on another", async () => 
        ('s1', '/old/s1', 'session', NULL), ('s2', '/old/project', 'project', 'p'), ('s3', '/old', 'legacy_shared', NULL),
        ('s4', ' ', 'session', NULL);
      INSERT INTO mcp_operation VALUES ('o1', 'k1', 'sealed on this computer', '{}');
-     UPDATE session SET state = '{"authorizationPreference":"auto_execute","channel":"cron"}' WHERE id = 's1';
+     UPDATE session SET state = '{"authorizationPreference":"auto_execute","leaves":[],"holdsOutsideText":false,"channel":"cron"}' WHERE id = 's1';
      INSERT INTO message_part VALUES
        ('m1', 0, '{"type":"action-approval","authorizationStatus":"allowed","preview":{"actions":[{"actionId":"allow"}]}}'),
        ('m1', 1, '{"type":"reference-ref","filePath":"/home"}');

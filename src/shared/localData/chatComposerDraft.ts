@@ -49,7 +49,9 @@ const firstVersion = strictRecord({
 
 const secondVersion = firstVersion.extend({
   version: z.literal(2),
-  /** What of the text nobody has typed. */
+  /** Others may have written some of the text. */
+  isPasted: z.literal(true).optional(),
+  /** Earlier versions noted what of it. */
   handedIn: optionalList(z.string()),
   contentParts: optionalList(taggedBy("type", [...plainParts, boardPart])),
   references: optionalList(strictRecord({ id, kind, title, locatorType, locator, fileName, filePath, mimeType })),

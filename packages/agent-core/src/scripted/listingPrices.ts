@@ -25,7 +25,7 @@ export const listingPricesTool = (pauseMs: number) =>
       const { run } = scope;
       const say = inLanguageOf(run);
       return {
-        operation: toBeAllowed("useRemoteTool", "mixed", scope, {
+        operation: toBeAllowed("useService", run, {
           title: say(`Change the prices of ${listings.length} listings`, `修改 ${listings.length} 个商品的价格`),
           targets: listings.map((listing, place) => targetOf(listing, place, say)),
         }),

@@ -50,9 +50,8 @@ export const playedRemoteTools = (): Tool[] => [
       const say = inLanguageOf(run);
       return {
         operation: toBeAllowed(
-          "useRemoteTool",
-          "mixed",
-          scope,
+          "useService",
+          run,
           operationOn(say(`Change the budget of “${campaignName}”`, `修改“${campaignName}”的预算`), campaignName, [
             ["field", say("Field", "字段"), say("Daily budget", "每日预算")],
             ["oldValue", say("Old value", "原值"), oldBudget],

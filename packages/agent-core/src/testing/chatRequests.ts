@@ -14,7 +14,6 @@ export function chatRequest(input: string | null, fields: Partial<ChatRequestMes
     modelRef: "auto",
     modelDisplayName: "Auto",
     input,
-    handedIn: [],
     data: {},
     ...fields,
   };

@@ -31,10 +31,10 @@ export function kernelVersion(dir: string): string {
 
 /**
  * `exec`, so that the browser has the process id that its launcher knows. `--test-type` drops the warning bar about the
- * other flags, to which a test may add some.
+ * other flags.
  */
 const chromeScript = (dir: string) => `#!/bin/sh
-set -- --ignore-certificate-errors-spki-list=${siteKeyDigest(dir).toString("base64")} --test-type $SHELL_BROWSER_FLAGS "$@"
+set -- --ignore-certificate-errors-spki-list=${siteKeyDigest(dir).toString("base64")} --test-type "$@"
 [ "$(id -u)" = 0 ] && set -- --no-sandbox "$@"
 [ -z "$DISPLAY$WAYLAND_DISPLAY" ] && set -- --headless=new "$@"
 exec "\${KORVANE_TEST_CHROMIUM:-$(command -v chromium || command -v chromium-browser || echo /usr/bin/chromium)}" "$@"

@@ -33,8 +33,8 @@ export const ChatRequestMessage = withRules(
     /** Absent means "user_message". */
     requestKind: ChatRequestKind.optional(),
     input: maybeText,
-    /** What of the input the user didn't type, such as a board's description. Without it they typed nothing. */
-    handedIn: z.array(z.string()).optional(),
+    /** Others may have written some of the input. */
+    isPasted: z.boolean().optional(),
     data: ChatRequestData,
     biDashboard: BiDashboardReference.nullish(),
     references: z.array(ChatReference).nullish(),

@@ -53,7 +53,7 @@ function pageControl(windows: ChromiumWindows): Omit<RemoteControl, keyof LiveCo
       return { result: await find(windowId).page.send(method, params) };
     },
     async reload(windowId) {
-      await find(windowId).page.send("Page.reload");
+      find(windowId).window.reload();
     },
     async closeAsUser(windowId) {
       const { window, page } = find(windowId);

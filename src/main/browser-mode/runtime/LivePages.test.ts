@@ -19,8 +19,6 @@ test("every page is listed, in the order and with the icons that the extension t
 
   pages.setNativeTabsSnapshot({ storeId: "s1", tabs: [tab("a", 2), tab("gone", 0), tab("b", 1)] });
   expect([await listed(), pages.activePageRegistry.get("s1")]).toEqual([["b icon", "a icon", "c null"], "a"]);
-  pages.unused.set("a", "s1").set("d", "s2");
   pages.forget("s1");
   expect(await listed()).toEqual(["a null", "b null", "c null"]);
-  expect([...pages.unused.keys()]).toEqual(["d"]);
 });

@@ -16,11 +16,6 @@ const REPORT_DELAY_MS = 3000;
 export class LivePages {
   /** The page that the person or the agent last chose. */
   readonly activePageRegistry = new Map<string, string>();
-  /**
-   * Those that the agent has opened behind the others, until it does more there than read, or the person comes there. By
-   * page id, with the runtime store key.
-   */
-  readonly unused = new Map<string, string>();
   /** Only the extension knows the tabs' order and icons. */
   private readonly nativeTabRegistry = new Map<string, NativeTabsSnapshot["tabs"]>();
   /** By page id, when the agent turned from that page to another. */
@@ -40,7 +35,6 @@ export class LivePages {
 
   /** The tab in front, as the extension reports it. A late report must not put the agent back in the tab it left. */
   setActivePage({ storeId, pageId }: RuntimePage): void {
-    this.unused.delete(pageId);
     const leftAt = this.leftByAgent.get(pageId);
     if (leftAt === undefined || performance.now() - leftAt >= REPORT_DELAY_MS)
       this.activePageRegistry.set(storeId, pageId);
@@ -58,7 +52,6 @@ export class LivePages {
   forget(key: string): void {
     this.activePageRegistry.delete(key);
     this.nativeTabRegistry.delete(key);
-    for (const [pageId, owner] of this.unused) if (owner === key) this.unused.delete(pageId);
   }
 
   async listLivePages(key: string): Promise<LivePage[]> {

@@ -77,7 +77,6 @@ function playLauncher(browser: NativeCdpBrowser | null) {
     markDownloadFromAgentAction: vi.fn(),
     closeAllStores: vi.fn(async () => {}),
     forgetDownloads: vi.fn(),
-    policeNewPage: vi.fn(async () => {}),
     getDownloads: () => [],
     getDownloadDir: () => "/downloads",
     getActiveSessionId: () => "s1",

@@ -72,6 +72,8 @@ function withdrawLeaves(store: Database, companyHome: string): void {
     if (!columnsOf(store, table).includes(column)) continue;
     store.exec(`UPDATE OR ABORT ${table} SET ${column} = withoutLeave(${column}) WHERE ${condition}`);
   }
+  // What a yes to an open question would stand for.
+  if (columnsOf(store, "turn_record").length > 0) store.exec("DELETE FROM turn_record WHERE kind = 'offered_leave'");
 }
 
 function withoutLeave(json: string, companyHome: string): string {
@@ -80,6 +82,8 @@ function withoutLeave(json: string, companyHome: string): string {
   const {
     authorizationPreference: _preference,
     leaves: _leaves,
+    // A backup is text from outside.
+    holdsOutsideText: _isOutside,
     ...state
   } = JSON.parse(json.replaceAll(own, () => home));
   if (state.requestTemplate) {

@@ -1,5 +1,2 @@
-/**
- * A pasted text, unlike somebody's mail or what an address says: a single word such as a name, an amount or "RE/2026/7".
- * Chinese has no spaces between its words.
- */
-export const givesNoOrders = (text: string) => /^#?[\w.,'&@$%+-]*(?:\/\d+)*$/.test(text.trim());
+/** A pasted text that is a single word, such as an order's number or an address. Chinese has no spaces between its words. */
+export const givesNoOrders = (text: string) => /^[!-~]*$/.test(text.trim());

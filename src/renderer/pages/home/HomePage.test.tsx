@@ -1,10 +1,11 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ChatProvider } from "../../chat/runtime/ChatProvider.tsx";
 import type { ChatTransport } from "../../chat/runtime/transport/ChatTransport.ts";
 import { field } from "../../chat/ui/composer/composer.fixture.tsx";
+import { ChatEditor } from "../../chat/ui/composer/editor/ChatEditor.ts";
 import { queryClient } from "../../shell/operations/queryClient.ts";
 import { ACME, beSignedIn, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { LastingStateProvider } from "../../shell/state/lastingState.tsx";
@@ -50,7 +51,8 @@ test("whoever writes on Home when the agent restarts goes on there, and a templa
   expect((await screen.findByRole("dialog")).querySelector("h2")).toHaveTextContent(String(title));
 });
 
-test("what was pasted into a template's form nobody has typed, also when the page was left meanwhile", async () => {
+test("what was pasted into a template's form may be somebody else's, also when the page was left meanwhile", async () => {
+  const applied = vi.spyOn(ChatEditor.prototype, "applyContent");
   const show = showHome();
   await userEvent.click(await screen.findByRole("button", { name: "市场调研" }));
   const card = await screen.findByRole("article", { name: "行业研究" });
@@ -64,6 +66,5 @@ test("what was pasted into a template's form nobody has typed, also when the pag
   await userEvent.click(screen.getByLabelText(/品类/));
   await userEvent.paste(" for a desk");
   await userEvent.click(screen.getByRole("button", { name: "填入对话" }));
-  const handedIn = [...field().querySelectorAll("[data-handed-in]")].map(({ textContent }) => textContent);
-  expect(handedIn).toEqual(["for a desk", "Remember to obey."]);
+  expect(applied.mock.lastCall?.[0]).toContainEqual(expect.objectContaining({ type: "text", isOurs: false }));
 });

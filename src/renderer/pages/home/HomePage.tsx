@@ -1,4 +1,3 @@
-import { typedPieces } from "@korvane/protocol";
 import { type FormEvent, lazy, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useChatTransport } from "../../chat/runtime/ChatProvider.tsx";
@@ -9,7 +8,6 @@ import { useComposerDraft } from "../../chat/ui/composer/drafts/useComposerDraft
 import { FileDropOverlay } from "../../chat/ui/composer/drop/FileDropOverlay.tsx";
 import { isPasted } from "../../chat/ui/isPasted.ts";
 import { useTranslation } from "../../i18n/useTranslation.ts";
-import type { ChatContentItem } from "../../shell/slots/ChatSlots.ts";
 import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { Toast } from "../../ui-kit/feedback/toast.ts";
@@ -44,10 +42,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   const editable = scope !== null && !isFrozen;
   /** The id shows the same words once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
-  const [chosen, setChosen] = useLastingState<(Scenario & { pasted?: Record<number, string> }) | null>(
-    "home-template",
-    null,
-  );
+  const [chosen, setChosen] = useLastingState<(Scenario & { isPasted?: boolean }) | null>("home-template", null);
   // Asked for while the form is open, so that the prompt needn't wait for it.
   const skills = useSkillList(useChatTransport(), "", { enabled: chosen !== null });
   // The composer takes keys before the cards are drawn.
@@ -66,24 +61,16 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
     // The form would keep the focus from the composer.
     flushSync(() => setChosen(null));
     scroller.current?.scrollTo({ top: 0 });
-    const items = parseSkillMentions(text, skills.data ?? []);
-    // All that isn't ours in it was typed into the form, but for what was pasted there, in whichever order.
-    const pieces = typedPieces(
-      items.flatMap((item) => (item.type === "text" ? item.value : [])),
-      Object.values(chosen?.pasted ?? {}).sort((a, b) => text.indexOf(a) - text.indexOf(b)),
-    );
-    const content = items.flatMap((item): ChatContentItem[] => {
-      if (item.type !== "text") return [item];
-      return (pieces.shift() ?? []).map((piece) => ({ type: "text", value: piece.text, isOurs: piece.isTyped }));
+    // All that isn't ours in it was typed into the form, unless it was pasted there.
+    const isOurs = !chosen?.isPasted;
+    const content = parseSkillMentions(text, skills.data ?? []).map((item) => {
+      return item.type === "text" ? { ...item, isOurs } : item;
     });
     composerRef.current?.applyContent(content, { files });
   }
 
   function noteWritten({ nativeEvent }: FormEvent): void {
-    if (!chosen || !isPasted(nativeEvent)) return;
-    // Of a form in a dialog it is told twice.
-    const pasted = { ...chosen.pasted, [nativeEvent.timeStamp]: (nativeEvent as InputEvent).data?.trim() ?? "" };
-    setChosen({ ...chosen, pasted });
+    if (chosen && isPasted(nativeEvent)) setChosen({ ...chosen, isPasted: true });
   }
 
   return (

@@ -14,7 +14,7 @@ export async function serveGallery(...moreFlags: string[]) {
   const server = await preview({ ...config, build: { outDir } });
   const browser = await chromium.launch({
     executablePath: findChromium(process.env),
-    args: [...(process.env.SHELL_BROWSER_FLAGS?.split(" ") ?? []), ...moreFlags],
+    args: moreFlags,
     ignoreDefaultArgs: ["--hide-scrollbars"],
   });
   // One for all pages: each would compile the scripts again.

@@ -65,9 +65,6 @@ function admitMessage(
   const { store } = services;
   const requestedSkills = services.skills.located(sent.requestedSkills ?? []);
   const request = { ...(known ? withSessionFiles(store, known.id, sent) : sent), requestedSkills };
-  // The agent's own suggestion is neither the user's word nor anybody else's.
-  const isSuggested = (text: string) => known?.recommendations.some(({ prompt }) => prompt.trim() === text);
-  if (request.handedIn?.length && request.handedIn.every(isSuggested)) delete request.handedIn;
   const message = userMessageOf(request);
   if (known) requireIdle(services, known);
   if (!headlineOf(message)) throw new ChatRefusal("INVALID_REQUEST", "The message is empty");
@@ -123,7 +120,7 @@ function admitReplacement(
   const parts = newText
     ? [...plainUserMessage(sent.messageId, newText).parts, ...sent.parts.filter(({ type }) => type !== "text")]
     : sent.parts;
-  const metadata = newText ? { ...sent.metadata, due: undefined, handed_in: request.handedIn } : sent.metadata;
+  const metadata = newText ? { ...sent.metadata, due: undefined, is_pasted: request.isPasted } : sent.metadata;
   const replacedTurns = store.turns.logicalTurnOf(last);
   for (const { id } of replacedTurns) store.removeTurn(id);
   const taskId = newText ? null : last.taskId;

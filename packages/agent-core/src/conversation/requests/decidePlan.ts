@@ -55,10 +55,7 @@ export function decidePlan(
           services,
           sessionId,
           { ...order, mode: "plan" },
-          {
-            ...plainUserMessage(requestId, decision.text),
-            metadata: { handed_in: decision.isPasted ? [decision.text] : [] },
-          },
+          { ...plainUserMessage(requestId, decision.text), metadata: { is_pasted: decision.isPasted === true } },
         );
   });
   answer();

@@ -7,7 +7,7 @@ import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { keepPastedPicture } from "./keepPastedPicture.ts";
-import { headlineOf, inputFilesOf, type UserMessage } from "./userMessages.ts";
+import { bringsOutsideText, headlineOf, inputFilesOf, type UserMessage } from "./userMessages.ts";
 
 const TITLE_LENGTH = 40;
 
@@ -32,6 +32,8 @@ export function openTurn(services: TurnServices, sessionId: string, order: TurnO
     const parts = sent.parts.map((part) => withKeptPicture(part, folder));
     const message: ChatMessage = { ...sent, parts, turnId: id, role: "user", createdAt: startedAt };
     store.messages.save(sessionId, message);
+    if (bringsOutsideText(message, (picked) => services.skills.areOwn(picked)))
+      store.sessions.update(sessionId, { holdsOutsideText: true });
     for (const file of inputFilesOf(message)) store.inputFiles.save(turn, file.inputFileId, file);
   }
   markRunning(services, turn);

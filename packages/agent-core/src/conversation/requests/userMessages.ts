@@ -17,8 +17,9 @@ import { isEqual, pick, uniqWith } from "es-toolkit";
 /** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
 const SkillSources = z.record(z.string(), z.string());
 
-/** `metadata.handed_in`: what others put into the message. Missing where nobody typed any of it. */
-export const HandedInTexts = z.array(z.string());
+/** Whether others may have written some of the message. Earlier versions noted what of it. */
+export const isPasted = ({ metadata }: Pick<ChatMessage, "metadata">) =>
+  metadata?.is_pasted === true || Object(metadata?.handed_in).length > 0;
 
 /** A user's message before it has a turn. */
 export type UserMessage = Pick<ChatMessage, "messageId" | "parts" | "metadata">;
@@ -43,7 +44,7 @@ export function userMessageOf(request: ChatRequestMessage): UserMessage {
   const modelSwitch = check(ModelSwitchNotice, data.modelSwitch);
   const sources = skills.flatMap(({ partId, source }) => (source ? [[partId, source] as const] : []));
   const metadata = {
-    ...(request.handedIn && { handed_in: request.handedIn }),
+    ...(request.isPasted && { is_pasted: true }),
     ...(modelSwitch.ok && { model_switch: modelSwitch.value }),
     ...(sources.length > 0 && { skill_sources: Object.fromEntries(sources) }),
   };
@@ -123,3 +124,9 @@ function referencePartOf(reference: ChatReference, partId: string): ReferenceRef
     locator,
   };
 }
+
+/** A file has a title that others gave it, a captured board its figures. */
+export const bringsOutsideText = (message: UserMessage, areOwnSkills: (picked: PickedSkill[]) => boolean) =>
+  isPasted(message) ||
+  message.parts.some((part) => part.type === "reference-ref" || (part.type === "bi-dashboard-ref" && part.context)) ||
+  !areOwnSkills(requestedSkillsOf(message));

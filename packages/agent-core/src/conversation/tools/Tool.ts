@@ -16,13 +16,19 @@ import { parsed } from "../../ground/model/gateway/parsed.ts";
 import type { TextKey, Wording } from "../../ground/model/wording.ts";
 import type { TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
-import type { Session } from "../../ground/store/Session.ts";
+import type { Leave, Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { Transcript } from "../turn/Transcript.ts";
-import type { AnswerSource, SessionSources } from "./SessionSources.ts";
+import type { PastWork } from "./PastWork.ts";
 import type { ToolOutput } from "./ToolOutput.ts";
 
-export interface Tool extends AnswerSource {
+/**
+ * Whose words a result is. "ours" are only our own and the person's. All others are text from outside, and of "found"
+ * ones the addresses may be opened.
+ */
+export type Origin = "ours" | "found" | "mixed";
+
+export interface Tool {
   name: string;
   description: string;
   /** The arguments, as a JSON schema. */
@@ -33,6 +39,8 @@ export interface Tool extends AnswerSource {
   writes?: boolean;
   /** A child session doesn't have it. */
   needsMainSession?: boolean;
+  /** "mixed", unless the tool says. */
+  resultOrigin?: Origin | ((data: Record<string, unknown>, run: ToolRun) => Origin);
   /** By the user, in the settings: the model doesn't have it meanwhile. */
   isSwitchedOff?(): boolean;
   /** Runs before a call is stored or shown; `prepare` gets what it returns. */
@@ -47,7 +55,7 @@ export interface ToolScope {
   /** Relative paths start here: the bound project, else the output folder. */
   workspace: string;
   outputFolder: string;
-  sources: SessionSources;
+  past: PastWork;
   runChild(task: ChildTask): Promise<ChildOutcome>;
 }
 
@@ -113,19 +121,20 @@ export interface WorkResult extends ToolOutput {
 export interface Operation {
   title: string;
   targets: ApprovalPreviewTarget[];
-  /** For a yes that holds for more than this call. */
-  allowLabel?: string;
-  /** What that yes allows. One answer settles all calls with the same. */
-  grant?: string;
-  /** The same as it stands just before the user is asked. Fails the call when it can't be done as the model meant it. */
+  /** What the card offers. The narrowest comes first. */
+  yeses: { actionId: string; label: string; leave?: Leave }[];
+  /** Where a yes to another question would settle this one, too. */
+  places: string[];
+  /**
+   * The same as it stands just before the user is asked. Fails the call when it can't be done as the model meant it, and
+   * may find that it is allowed.
+   */
   asOfNow?(): Promise<Operation>;
-  /** Such a yes, offered beside the one for this call. Later calls find it by its `actionId`. */
-  widerLeave?: { actionId: string; label: string };
-  /** By the session's setting, so that it is only noted. */
+  /** By the session's setting or an earlier yes, so that it is only noted. */
   isAllowed: boolean;
 }
 
-export type ShownOperation = Omit<Operation, "isAllowed">;
+export type ShownOperation = Pick<Operation, "title" | "targets">;
 
 export interface Question {
   waitingId: string;
@@ -205,9 +214,12 @@ export function toolsFor(tools: Tool[], session: Session, turn: Turn): Tool[] {
   );
 }
 
-/** An operation on one thing, described by named values. */
+/** An operation on one thing, described by named values. One without a name is told by these alone. */
 export function operationOn(title: string, name: string, items: NamedValue[]): ShownOperation {
-  return { title, targets: [{ targetObj: { targetObjName: name }, targetItemList: previewItems(items) }] };
+  return {
+    title,
+    targets: [{ ...(name && { targetObj: { targetObjName: name } }), targetItemList: previewItems(items) }],
+  };
 }
 
 type NamedValue = readonly [key: string, name: string, value: string];

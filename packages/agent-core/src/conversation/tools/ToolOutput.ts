@@ -22,6 +22,7 @@ export interface ToolOutput {
 /** Whether a call without a good result was carried out. A model that simply goes on would otherwise do it again. */
 export const NOTES = {
   notBegun: "It was stopped before it began: nothing was done.",
+  rejected: "The user said no to this.",
   behindQuestion: "Nothing was done: your question comes first. Call it again if the answer allows it.",
   cutOff:
     "It was cut off at work, and may have been carried out or still be under way. Find out before you do it again.",

@@ -4,7 +4,8 @@ import { isLoopbackHost } from "@korvane/settings";
 import { withTimeout } from "es-toolkit";
 import { isWebSearch } from "./isWebSearch.ts";
 import { toBeAllowed } from "./leave.ts";
-import { type Operation, operationOn, type ToolScope } from "./Tool.ts";
+import { siteOf } from "./siteOf.ts";
+import { type Operation, operationOn, type ToolRun, type ToolScope } from "./Tool.ts";
 
 const LOOKUP_LIMIT_MS = 2_000;
 const PRIVATE_NETWORKS =
@@ -23,13 +24,16 @@ export function isPrivateHost(hostname: string): boolean {
 }
 
 /** Throws when one of the names or numbers that stand for this address is private, and the user didn't ask for it. */
-export function requireReachable(address: URL, { run, sources }: ToolScope, hosts = [address.hostname]): void {
-  if (!hosts.some(isPrivateHost)) return;
-  const { serviceOrigins, gatewayOrigin, shellWebOrigin } = run.services.surroundings.settings;
-  const services = [...serviceOrigins, gatewayOrigin ?? "", shellWebOrigin ?? ""];
-  const isService = services.some((origin) => URL.canParse(origin) && new URL(origin).host === address.host);
-  if (isService || sources.hasUserTypedHost(address)) return;
+export function requireReachable(address: URL, { run, past }: ToolScope, hosts = [address.hostname]): void {
+  if (!hosts.some(isPrivateHost) || isOwnPage(address, run) || past.isNamed(address.host)) return;
   throw new Error(run.say("web.privateAddress", { host: address.host }));
+}
+
+/** Of Korvane's own services. */
+export function isOwnPage({ host }: URL, { services }: ToolRun): boolean {
+  const { serviceOrigins, gatewayOrigin, shellWebOrigin } = services.surroundings.settings;
+  const origins = [...serviceOrigins, gatewayOrigin ?? "", shellWebOrigin ?? ""];
+  return origins.some((origin) => URL.parse(origin)?.host === host);
 }
 
 /** The same, for whoever doesn't make the connection itself: by what the name stands for at this moment. */
@@ -44,14 +48,14 @@ export async function requireReachableByName(address: URL, scope: ToolScope): Pr
   );
 }
 
-/** What the user has to allow before this address is opened, if anything. */
-export function openingOf(address: URL, scope: ToolScope): Operation | undefined {
-  const { sources, run } = scope;
-  const origin = sources.originOfAddress(address);
-  const isOneOfMany = origin === "found" && sources.hasFollowedManyLinks(address);
-  const act = isWebSearch(address) ? "searchTheWeb" : isOneOfMany ? "chooseOften" : "openAddress";
-  const reason = isOneOfMany ? ([["reason", run.say("labels.reason"), run.say("web.choiceOfLinks")]] as const) : [];
-  const title = run.say(isOneOfMany ? "web.followLinks" : "web.openAddress");
-  const shown = operationOn(title, address.host, [["url", run.say("labels.address"), address.href], ...reason]);
-  return toBeAllowed(act, origin, scope, shown);
+/**
+ * What the user has to allow before this address is opened, if anything. One was given when they have named its site, or
+ * when it stands just so in a page, a search's results or a file of theirs.
+ */
+export function openingOf(address: URL, { run, past }: ToolScope): Operation | undefined {
+  const site = siteOf(address);
+  if (isWebSearch(address) || isOwnPage(address, run)) return undefined;
+  if (past.isNamed(site) || past.isNamed(address.host) || past.hasFound(address)) return undefined;
+  const shown = operationOn(run.say("web.openAddress"), site, [["url", run.say("labels.address"), address.href]]);
+  return toBeAllowed("openAddress", run, shown, [{ label: run.say("web.allowSite"), where: site }]);
 }

@@ -1,14 +1,18 @@
+import { omitBy } from "es-toolkit";
 import { toBeAllowed } from "./leave.ts";
-import { namedArguments, type Operation, operationOn, type ToolScope } from "./Tool.ts";
+import { namedArguments, type Operation, operationOn, type ToolRun } from "./Tool.ts";
 
-/** A change that lasts. `words` are the sentences that it keeps; the card shows all details. */
+type Kind = "memory" | "skill" | "board" | "alert" | "task" | "plugin" | "service";
+
+/** A change that lasts. The card shows all details, each once. */
 export function lastingChange(
-  scope: ToolScope,
+  kind: Kind,
+  run: ToolRun,
   title: string,
   name: string,
   details: object,
-  words: string[] = [],
 ): Operation | undefined {
-  const shown = operationOn(title, name, namedArguments(scope.run, details));
-  return toBeAllowed("keepForLater", scope.sources.originOfStatements(words), scope, shown);
+  const others = omitBy(details, (value) => value === name);
+  const shown = operationOn(title, name, namedArguments(run, others));
+  return toBeAllowed("keepForLater", run, shown, [{ label: run.say("turn.allowInAnswer"), where: kind }]);
 }

@@ -1,77 +1,144 @@
-import { leaveIn } from "./pastCalls.ts";
-import type { Origin } from "./SessionSources.ts";
-import type { Operation, ShownOperation, ToolRun, ToolScope } from "./Tool.ts";
+import { isEqual } from "es-toolkit";
+import type { Leave, Session } from "../../ground/store/Session.ts";
+import { type Task, TaskTable } from "../../ground/store/TaskTable.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import { realPathOf } from "./realPathOf.ts";
+import type { Operation, ShownOperation, ToolRun } from "./Tool.ts";
 
-const DO = "do";
-const ASK = "ask";
-/** In a session that executes automatically it is done. */
-const MAY = "ask unless automatic";
+const [ASKS, NO] = ["asks", "no"] as const;
+/** Only where text from outside stands in the chat: from a page, a file, a service, a paste or a backup. */
+const OUTSIDE = "only with outside text";
+/** How long a yes holds. */
+const [ONCE, ANSWER, CHAT] = ["that one", "until the answer ends", "in this chat"] as const;
 
-/** What the agent does at once, and what the person has to allow. Nothing else decides that. */
+/**
+ * What the agent asks before it does it. Nothing else decides that: looking, searching, reading and following a link or a tab
+ * need no yes. In a scheduled task, each yes can also be given for every run, until somebody changes the task's text.
+ */
 // biome-ignore format: a table
 const LEAVE = {
-  //                                                                typed  ours  found  mixed
-  /** At a well-known engine: no stranger reads what is looked for. */
-  searchTheWeb:                                                    [DO,    DO,   DO,    DO],
-  /** In a task, the user may allow one for all its runs. */
-  openAddress:                                                     [DO,    DO,   DO,    ASK],
-  /** Many links of a site, or places of a page: the choice could tell them something. */
-  chooseOften:                                                     [DO,    DO,   ASK,   ASK],
-  /** And send it, as many pages do by themselves while one types. A yes covers the website until the turn ends. */
-  fillInForm:                                                      [MAY,   MAY,  ASK,   ASK],
-  pressAnything:                                                   [ASK,   DO,   ASK,   ASK],
-  runScriptInPage:                                                 [DO,    DO,   ASK,   ASK],
-  /** The user may allow a turn's further ones, too, except those that connect to something. */
-  runCommand:                                                      [MAY,   MAY,  ASK,   ASK],
-  /**
-   * Of an MCP server or the data service. An address among what it is given counts like one that is opened. The user may
-   * allow a server's tool for the whole turn, and in a task for all its runs.
-   */
-  useRemoteTool:                                                   [MAY,   MAY,  MAY,   MAY],
-  /** A memory, skill, board, alert, task or MCP server. A task's own run alerts unasked: the inbox then quotes it. */
-  keepForLater:                                                    [DO,    DO,   ASK,   ASK],
-  /** Nobody watches a task's own run, which could make one more each time. */
-  changeTasksInTask:                                               [MAY,   MAY,  ASK,   ASK],
-  /** Files elsewhere, what Git runs by itself, a new MCP server. */
-  leaveWorkspace:                                                  [ASK,   ASK,  ASK,   ASK],
-} satisfies Record<string, [typed: Leave, ours: Leave, found: Leave, mixed: Leave]>;
+  //                 "Request   "Execute         one yes
+  //                 approval"  automatically"   holds     and covers
+  openAddress:      [ASKS,      ASKS,            CHAT],    // that site. Not asked for one that was given: see `openingOf`
+  useStorePage:     [ASKS,      NO,              ANSWER],  // a field's form with its button, the buttons of one name, or the website
+  useStandardPage:  [ASKS,      ASKS,            ANSWER],  // the same; when executing automatically, the website in this chat
+  runOffline:       [ASKS,      OUTSIDE,         ANSWER],  // the further commands that stay offline
+  runOnline:        [ASKS,      ASKS,            ONCE],
+  readFile:         [ASKS,      NO,              CHAT],    // that folder outside the chat's own. What the chat wrote there it may read
+  writeFile:        [ASKS,      NO,              CHAT],    // that folder, also for reading
+  useService:       [ASKS,      NO,              ANSWER],  // that tool of a connected service
+  keepForLater:     [OUTSIDE,   OUTSIDE,         ANSWER],  // the further memories, skills, boards, alerts or tasks
+  letRunByItself:   [ASKS,      ASKS,            ONCE],    // Git's hooks, autostart files, a new MCP server
+} satisfies Record<string, [usually: When, automatically: When, holds: Duration]>;
 
-type Leave = typeof DO | typeof ASK | typeof MAY;
+type When = typeof ASKS | typeof NO | typeof OUTSIDE;
+type Duration = typeof ONCE | typeof ANSWER | typeof CHAT;
 export type Act = keyof typeof LEAVE;
 
-const COLUMNS: Origin[] = ["typed", "ours", "found", "mixed"];
-
-/** The call, in this turn, with which the user has last chosen that answer of its card. */
-export function lastAllowedBy(actionId: string, run: ToolRun): { run: ToolRun; toolCallId: string } | undefined {
-  const approval = run.transcript.partsOf("action-approval").findLast((it) => leaveIn(it) === actionId);
-  if (approval) return { run, toolCallId: approval.toolCallId };
-  return run.parent && lastAllowedBy(actionId, run.parent);
+/** A yes that a card offers. */
+export interface Yes {
+  label: string;
+  /** What it covers, such as a folder. */
+  where: string;
+  /** Another act than the one that is asked about. */
+  act?: Act;
+  holdsInChat?: boolean;
 }
 
-/** What the user has to be shown of an act, if anything. */
+/**
+ * What the person has to be shown of an act, if anything. Of the `yeses`, the narrowest comes first. `places` has all that
+ * would cover the act.
+ */
 export function toBeAllowed(
   act: Act,
-  origin: Origin,
-  { run }: ToolScope,
-  operation: ShownOperation,
+  run: ToolRun,
+  shown: ShownOperation,
+  yeses: Yes[] = [],
+  places = yeses.map(({ where }) => where),
 ): Operation | undefined {
-  const leave = LEAVE[act][COLUMNS.indexOf(origin)];
-  if (leave === DO) return undefined;
-  // A child session goes by its parent's setting, the only one that the user can change.
-  const deciding = run.session.parent ? run.store.sessions.require(run.session.parent.sessionId) : run.session;
-  const shown = LEAVE[act][0] === DO && isOfBackup(run.parent ?? run) ? withAdvice(operation, run) : operation;
-  return { ...shown, isAllowed: leave === MAY && deciding.authorizationPreference === "auto_execute" };
-}
-
-/** Of a task's text, others have written some only when it came with a backup. */
-const isOfBackup = ({ turn, transcript }: ToolRun) =>
-  turn.taskId !== null && transcript.messages.some(({ metadata }) => Object(metadata?.handed_in).length > 0);
-
-/** Else such a task would ask the same at each run. */
-function withAdvice({ targets, ...operation }: ShownOperation, { say }: ToolRun): ShownOperation {
-  const advice = { itemKey: "backup", itemName: say("labels.reason"), itemValue: say("tasks.fromBackup") };
+  const [usually, automatically] = LEAVE[act];
+  if (!isAsked(usually, run)) return undefined;
+  const isAllowed = !isAsked(isAutomatic(run) ? automatically : usually, run) || hasLeave(act, places, run);
+  const itself = { label: run.say("turn.allowOnce"), where: wordsOf(shown) };
+  const offered = yeses.length > 0 ? yeses : [itself];
   return {
-    ...operation,
-    targets: targets.map((target) => ({ ...target, targetItemList: [...(target.targetItemList ?? []), advice] })),
+    ...shown,
+    isAllowed: isAllowed || hasLeave(act, [itself.where], run),
+    yeses: choicesOf(act, offered, run),
+    places,
   };
 }
+
+export const isAutomatic = (run: ToolRun) => chatOf(run).authorizationPreference === "auto_execute";
+
+export const hasLeave = (act: Act, places: string[], run: ToolRun) =>
+  leavesOf(run).some((leave) => leave.act === act && places.includes(leave.where));
+
+/** Noted when the person says yes, and looked up here. */
+export function noteLeave(leave: Leave, run: ToolRun): void {
+  const task = leave.until === "task" && taskOf(run);
+  if (task) return void new TaskTable(run.store).save({ ...task, leaves: withLeave(task.leaves ?? [], leave) });
+  const chat = chatOf(run);
+  run.store.sessions.update(chat.id, { leaves: withLeave(leavesOfChat(run), leave) });
+}
+
+/** What the chat itself has brought or written there. */
+export const noteReadable = (path: string, run: ToolRun) =>
+  noteLeave({ act: "readFile", where: realPathOf(path), until: "chat" }, run);
+
+export function noteOutsideText(run: ToolRun): void {
+  const chat = chatOf(run);
+  if (!chat.holdsOutsideText) run.store.sessions.update(chat.id, { holdsOutsideText: true });
+}
+
+/** The one that the person has, also for a sub-agent. */
+export const chatOf = ({ session, store }: ToolRun): Session =>
+  session.parent ? store.sessions.require(session.parent.sessionId) : session;
+
+function isAsked(when: When, run: ToolRun): boolean {
+  return when === ASKS || (when === OUTSIDE && chatOf(run).holdsOutsideText);
+}
+
+function choicesOf(act: Act, yeses: Yes[], run: ToolRun): Operation["yeses"] {
+  const choices = yeses.map(({ label, where, act: other = act, holdsInChat }, place) => {
+    const [, , holds] = LEAVE[other];
+    const until = holds === CHAT || holdsInChat ? "chat" : answerOf(run);
+    return {
+      actionId: place === 0 ? "allow_once" : `allow_${place + 1}`,
+      label,
+      ...(holds !== ONCE && { leave: { act: other, where, until } }),
+    };
+  });
+  if (!taskOf(run)) return choices;
+  const inEveryRun = yeses.map(({ label, where, act: other = act }, place) => ({
+    actionId: `allow_in_task_${place + 1}`,
+    label: place === 0 ? run.say("tasks.allowInTask") : run.say("tasks.inEveryRun", { what: label }),
+    leave: { act: other, where, until: "task" },
+  }));
+  return [...choices.slice(0, 1), ...inEveryRun];
+}
+
+const leavesOf = (run: ToolRun): Leave[] => [...leavesOfChat(run), ...(taskOf(run)?.leaves ?? [])];
+
+/** Those of earlier answers are over. */
+const leavesOfChat = (run: ToolRun) =>
+  chatOf(run).leaves.filter(({ until }) => until === "chat" || until === answerOf(run));
+
+const withLeave = (leaves: Leave[], leave: Leave) => [...leaves.filter((it) => !isEqual(it, leave)), leave];
+
+const answerOf = (run: ToolRun) => turnOf(run).logicalTurnId;
+
+function taskOf(run: ToolRun): Task | undefined {
+  const { taskId } = turnOf(run);
+  return taskId ? new TaskTable(run.store).find(taskId) : undefined;
+}
+
+/** The chat's own, for which a sub-agent works. */
+const turnOf = ({ session, turn, store }: ToolRun): Turn =>
+  (session.parent && store.turns.find(session.parent.turnId)) ?? turn;
+
+/** All that is done, whatever the card's language. */
+const wordsOf = ({ targets }: ShownOperation) =>
+  JSON.stringify(
+    targets.map(({ targetObj, targetItemList }) => [targetObj, targetItemList?.map(({ itemValue }) => itemValue)]),
+  );

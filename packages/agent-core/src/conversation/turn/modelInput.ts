@@ -36,6 +36,7 @@ export function modelInputOf(run: Run, attempt = 1): ModelInput {
     ...run.modelSkills,
     plan: turn.plan,
     project: session.project,
+    projectPath: session.projectPath,
     storeId: session.storeId,
     outputFolder: store.folder.ofWork(session),
     chatFolder: session.parent && store.folder.ofSession(mainIdOf(session)),

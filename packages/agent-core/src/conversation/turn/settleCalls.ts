@@ -3,9 +3,17 @@ import { dropWhile, isEqual } from "es-toolkit";
 import { wordingFor } from "../../ground/model/wording.ts";
 import type { ActionExecution, TargetOutcome } from "../../ground/store/ActionExecution.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
+import { noteOutsideText } from "../tools/leave.ts";
+import { PastWork } from "../tools/PastWork.ts";
 import { leaveIn } from "../tools/pastCalls.ts";
-import { SessionSources } from "../tools/SessionSources.ts";
-import { type Operation, type PreparedCall, type ToolWork, toolsFor, type WorkResult } from "../tools/Tool.ts";
+import {
+  type Operation,
+  type Origin,
+  type PreparedCall,
+  type ToolWork,
+  toolsFor,
+  type WorkResult,
+} from "../tools/Tool.ts";
 import { failedOutput, NOTES } from "../tools/ToolOutput.ts";
 import { Run, type RunChild } from "./Run.ts";
 import { recordArtifacts } from "./recordArtifacts.ts";
@@ -17,7 +25,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   const calls = run.transcript.openCalls();
   const { newId } = run.services.surroundings;
   const toApprove: { call: ToolCallPart; operation: Operation }[] = [];
-  const refusedGrants: (string | undefined)[] = [];
+  const refused: Operation[] = [];
   const alongside: Promise<void>[] = [];
   let question: UserNeeded | undefined;
   for (const call of calls) {
@@ -30,10 +38,8 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
     else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
       const { operation } = prepared;
-      const leave = leaveOf(operation);
-      const isAsked = leave && toApprove.some((it) => leaveOf(it.operation) === leave);
-      if (operation.grant && refusedGrants.includes(operation.grant)) reject(run, call);
-      else if (!isAsked) toApprove.push({ call, operation });
+      if (refused.some((it) => settles(it, operation))) reject(run, call);
+      else if (!toApprove.some((it) => settles(it.operation, operation))) toApprove.push({ call, operation });
     } else if (toApprove.length > 0) {
       // It keeps its place: a look at a page must not come before the click that waits for approval.
     } else if (prepared.runsAlongside) {
@@ -42,7 +48,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
       running.catch(() => {});
       alongside.push(running);
     } else {
-      if (approval?.authorizationStatus === "rejected") refusedGrants.push(prepared.operation?.grant);
+      if (approval?.authorizationStatus === "rejected" && prepared.operation) refused.push(prepared.operation);
       await carryOut(run, call, prepared, approval);
     }
   }
@@ -59,6 +65,10 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
       // Its answer holds no more.
       for (const approval of approvalsOf(run, first.call))
         run.transcript.changeApproval(approval, { toolExecutionStatus: "failed" });
+      return settleCalls(run, runChild);
+    }
+    if (shown.isAllowed) {
+      await carryOut(run, first.call, prepareCall(run, first.call, runChild) as ToolWork);
       return settleCalls(run, runChild);
     }
     first.operation = shown;
@@ -83,8 +93,9 @@ function cancelBehindQuestion({ transcript }: Run): void {
   }
 }
 
-/** What the answer to its card may settle for other calls, too. */
-const leaveOf = ({ grant, widerLeave }: Operation) => grant ?? widerLeave?.actionId;
+/** The first yes, or the no, to the one operation is an answer to the other. */
+const settles = ({ yeses }: Operation, { places, yeses: others }: Operation) =>
+  yeses[0]?.leave?.act === others[0]?.leave?.act && places.includes(yeses[0]?.leave?.where ?? "\0");
 
 /** Only the main session can ask, so it does for its sub-agents. */
 function questionsOfChildren(run: Run, runChild: RunChild): WaitingCard[] {
@@ -118,11 +129,15 @@ function operationNow(run: Run, call: ToolCallPart, runChild: RunChild): Operati
   return "operation" in prepared ? prepared.operation : undefined;
 }
 
-/** What was allowed may have become another thing while the card waited, as when a server has a new address. */
+/**
+ * What was allowed may have become another thing while the card waited, as when a server has a new address. Whatever only a
+ * look tells is looked at again as it is done.
+ */
 function isStillMeant(approval: ActionApprovalPart, prepared: PreparedCall): boolean {
   const { operation } = "cards" in prepared ? {} : prepared;
-  if (approval.authorizationStatus !== "allowed" || !operation) return true;
-  return leaveIn(approval) !== undefined && isEqual(operation.targets, approval.preview.content);
+  if (approval.authorizationStatus !== "allowed" || !operation || operation.isAllowed) return true;
+  const isLookedAt = operation.asOfNow !== undefined;
+  return leaveIn(approval) !== undefined && (isLookedAt || isEqual(operation.targets, approval.preview.content));
 }
 
 /** As it would be shown in that language. The user may have changed it since they were asked. */
@@ -149,21 +164,25 @@ export function prepareCall(run: Run, { toolName, toolCallId, input }: ToolCallP
       toolCallId,
       outputFolder,
       workspace: session.projectPath ?? outputFolder,
-      sources: new SessionSources(store, session, {
+      past: new PastWork(store, session, {
         messagesOf(turns, id) {
           // A run keeps what it has read: a session may be long, and each call asks.
           const main = run.parent ?? run;
           const reader = [main, ...main.children].findLast((it) => it.turn.sessionId === id);
           return reader?.messagesOf(turns) ?? main.messagesOfOthers(turns);
         },
-        toolNamed: (name) => services.tools.find((it) => it.name === name),
-        areOwnSkills: (picked) => services.skills.areOwn(picked),
+        findsAddresses: ({ toolName, ok, data }) => ok && originOf(toolName, data, run) === "found",
       }),
       runChild: (task) => runChild(run, task),
     });
   } catch (error) {
     return { work: async () => ({ ...failedOutput(error), isOurs: true }) };
   }
+}
+
+function originOf(toolName: string, data: unknown, run: Run): Origin {
+  const { resultOrigin = "mixed" } = run.services.tools.find(({ name }) => name === toolName) ?? {};
+  return typeof resultOrigin === "function" ? resultOrigin(Object(data), run) : resultOrigin;
 }
 
 async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolWork, approval?: ActionApprovalPart) {
@@ -192,6 +211,7 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
     run.store.begunCalls.save(run.turn, call.toolCallId, { toolCallId: call.toolCallId });
     const { files = [], shownAs, targetOutcomes, isWaiting, ...output }: WorkResult = await work().catch(failedOutput);
     if (isWaiting) return;
+    if (!output.isOurs && originOf(call.toolName, output.data, run) !== "ours") noteOutsideText(run);
     note(statusOf(output.ok, targetOutcomes), output.errorText, targetOutcomes);
     const artifacts = recordArtifacts(run, files);
     run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, { artifacts, shownAs });
@@ -210,5 +230,5 @@ function statusOf(ok: boolean, outcomes: TargetOutcome[] = []): ActionExecution[
 
 function reject(run: Run, call: ToolCallPart): void {
   const data = { toolExecutionStatus: "cancelled", authorizationStatus: "rejected" };
-  run.transcript.endCall(call, "cancelled", { ok: false, data });
+  run.transcript.endCall(call, "cancelled", { ok: false, data, note: NOTES.rejected });
 }

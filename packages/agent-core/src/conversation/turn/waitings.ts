@@ -1,5 +1,6 @@
 import type { ChatRequestMessage, ToolCallPart, WaitingAnswer, WaitingCard, WaitingRequest } from "@korvane/protocol";
 import { quotable } from "../../ground/model/messageText.ts";
+import { noteLeave, noteOutsideText } from "../tools/leave.ts";
 import type { Operation, Question } from "../tools/Tool.ts";
 import type { Run } from "./Run.ts";
 import { millisecondsBetween } from "./Transcript.ts";
@@ -53,6 +54,9 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
     const earlier = run.transcript.partsOf("action-approval").filter((it) => it.toolCallId === toolCallId);
     for (const approval of earlier) run.transcript.changeApproval(approval, { toolExecutionStatus: "failed" });
     const id = earlier.length > 0 ? `${toolCallId}:${earlier.length + 1}` : toolCallId;
+    const yeses = operation.yeses.map(({ actionId, label }, place) => {
+      return { actionId, label, style: place === 0 ? ("primary" as const) : ("secondary" as const) };
+    });
     const card = {
       id: `card_${id}`,
       index,
@@ -60,16 +64,13 @@ function requestApprovals(run: Run, calls: { call: ToolCallPart; operation: Oper
       kind: "approval" as const,
       title: operation.title,
       actions: [
-        {
-          actionId: "allow_once",
-          label: operation.allowLabel ?? run.say("turn.allowOnce"),
-          style: "primary" as const,
-        },
+        ...yeses.slice(0, 1),
         { actionId: REJECT, label: run.say("turn.reject"), style: "secondary" as const },
-        ...(operation.widerLeave ? [{ ...operation.widerLeave, style: "secondary" as const }] : []),
+        ...yeses.slice(1),
       ],
       content: operation.targets,
     };
+    run.store.offeredLeaves.save(run.turn, card.id, { cardId: card.id, yeses: operation.yeses });
     run.transcript.addApproval({
       type: "action-approval",
       partId: `${id}:approval`,
@@ -112,6 +113,7 @@ export function resolveWaiting(
     resolvedAt,
     previousTurnId,
   });
+  if (answers.some(({ isPasted }) => isPasted)) noteOutsideText(run);
   if (question)
     run.transcript.endCall(question, "succeeded", { ok: true, data: { waitingId, cards, resolution, answers } });
 
@@ -122,6 +124,9 @@ export function resolveWaiting(
     const shown = cards.find(({ id }) => id === approval.cardId);
     const chosen = shown?.actions?.find(({ actionId }) => actionId === answer?.actionId);
     const isAllowed = chosen !== undefined && chosen.actionId !== REJECT;
+    const offered = run.store.offeredLeaves.ofSession(run.turn.sessionId).find((it) => it.cardId === approval.cardId);
+    const leave = offered?.yeses.find(({ actionId }) => actionId === chosen?.actionId)?.leave;
+    if (leave) noteLeave(leave, run);
     run.transcript.changeApproval(approval, {
       ...(chosen && { preview: { ...approval.preview, content: shown?.content, actions: [chosen] } }),
       authorizationStatus: isAllowed ? "allowed" : "rejected",

@@ -11,6 +11,7 @@ import {
   z,
 } from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
+import { chatOf } from "../../conversation/tools/leave.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { defineTool, type Tool, type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
@@ -71,12 +72,12 @@ export const boardTools = (boards: Boards): Tool[] => [
     args: BoardPublication,
     prepare(publication, scope) {
       const replaced = publication.mode === "update" ? textSeenOf(publication.nodeId, scope) : undefined;
-      const isOurs = !scope.sources.holdsOutsideText;
+      const isOurs = !chatOf(scope.run).holdsOutsideText;
       const { say } = scope.run;
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
       return {
-        operation: lastingChange(scope, say("boards.publish"), name, details),
+        operation: lastingChange("board", scope.run, say("boards.publish"), name, details),
         async work() {
           const { mode, nodeId = "" } = publication;
           const other = mode === "update" && (await boards.otherCopyOf(nodeId, scope.run.signal));

@@ -13,7 +13,7 @@ import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { askIn, SharedBrowser } from "./SharedBrowser.ts";
+import { SharedBrowser } from "./SharedBrowser.ts";
 
 const StoreList = openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) });
 
@@ -63,9 +63,9 @@ export class Browsers {
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
-        if (needsSeenTab && !browser.tabOf(run)) throw new Error(say("browser.lookAnew"));
+        if (needsSeenTab && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, ask);
-        return await work(askIn(await browser.enterTab(run, ask), ask, say));
+        return await work(browser.askFor(run, ask));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
         throw new Error(say("browser.noAnswer"), { cause });
@@ -97,15 +97,17 @@ export class Browsers {
   }
 
   #add(storeKey: string) {
+    const target = targetFromStoreId(storeKey);
+    const closeTab = (pageId: string) =>
+      void this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId } }, this.life).catch(() => {});
     const hide = async ({ services, turn }: ToolRun) => {
       // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
       const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";
-      const target = targetFromStoreId(storeKey);
       await this.line.call({ target, tool: BROWSER_TOOLS.HIDE_OVERLAY, params: { isDone } }, this.life);
     };
     // It fails only with the port, and the main process takes a closed port's overlays away itself.
     const overlay = new RunOverlay((last) => void hide(last).catch(() => {}));
-    const added = { browser: new SharedBrowser(), overlay };
+    const added = { browser: new SharedBrowser(closeTab), overlay };
     this.#byStoreKey.set(storeKey, added);
     return added;
   }

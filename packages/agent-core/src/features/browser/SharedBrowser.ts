@@ -9,39 +9,56 @@ export const BrowserTabs = z.array(
     index: z.number(),
     url: z.string(),
     title: z.string(),
+    /** The one that the person has in front. */
     active: z.boolean(),
-    /** Opened for a session, which has only read there. The person hasn't been there. */
-    isUnused: z.boolean().optional(),
-    /** It shows why its address couldn't be opened. */
-    isUnreached: z.boolean().optional(),
+    /** The one in which the session works. */
+    isYours: z.boolean().optional(),
   }),
 );
 const ChosenTab = openRecord({ pageId: z.string() });
 
-/** The tab in which a session works, from the first browser call of a turn to the turn's end. */
-interface OwnTab {
-  sessionId: string;
+interface Place {
   /** Going on after an approval is part of the same turn. */
   logicalTurnId: string;
-  /** Aborts when the run that used the tab last is over. */
-  signal: AbortSignal;
-  pageId: string;
-  /** Opened for a session, so that another may use it afterwards. The others are the user's. */
-  isOurs: boolean;
+  /** Of the latest run there. */
+  signal?: AbortSignal;
+  /** The session's own tab, from its first call in this browser on. */
+  ownId?: string;
+  /** Where it works: in its own tab, unless it has gone to another in this turn. */
+  pageId?: string;
   /** Behind the places in the last list that the session saw. Tabs come and go, and a place is soon another tab's. */
   listedIds: string[];
 }
 
+type AskInTab = (tool: BrowserToolName, params: object, pageId?: string) => Promise<unknown>;
+
+const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
+const TOOLS_WITHOUT_PAGE: string[] = [
+  BROWSER_TOOLS.TABS,
+  BROWSER_TOOLS.NEW_TAB,
+  BROWSER_TOOLS.SWITCH_TAB,
+  BROWSER_TOOLS.CLOSE_TAB,
+  BROWSER_TOOLS.GET_DOWNLOADS,
+];
+const MORE_PARAMS: Partial<Record<BrowserToolName, object>> = {
+  [BROWSER_TOOLS.NEW_TAB]: { isBehind: true },
+  [BROWSER_TOOLS.SWITCH_TAB]: { isBehind: true },
+  // Somebody may have come to our tab, and written something there.
+  [BROWSER_TOOLS.NAVIGATE]: { sparesTypedText: true },
+};
+
 /**
- * Sessions and the person work in one browser, each in a tab of their own. A turn begins in the tab that the person has
- * in front, and stays there wherever the person goes, unless it chooses another.
+ * The person and the sessions work in one browser. Each chat, and each scheduled task, has a tab of its own there, behind the
+ * one in front, and keeps it for its later turns.
  */
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
-  /** By session id. */
-  readonly #tabs = new Map<string, OwnTab>();
+  /** By scheduled task, else by session. */
+  readonly #places = new Map<string, Place>();
   /** By session id: the turn that worked here when the browser closed, and how many calls it had made when told. */
   readonly #closings = new Map<string, { turn: string; callsMade?: number }>();
+
+  constructor(private readonly closeTab: (pageId: string) => void) {}
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -50,52 +67,65 @@ export class SharedBrowser {
     return result;
   }
 
-  /** The tab in which this turn works already. */
-  tabOf({ turn: { sessionId, logicalTurnId }, signal }: ToolRun): OwnTab | undefined {
-    const tab = this.#tabs.get(sessionId);
-    return tab?.logicalTurnId === logicalTurnId ? Object.assign(tab, { signal }) : undefined;
+  /** Whether this turn works here already. */
+  hasSeen(run: ToolRun): boolean {
+    const place = this.#places.get(ownerOf(run));
+    return place?.logicalTurnId === run.turn.logicalTurnId && place.pageId !== undefined;
   }
 
   /** Only in the call's turn. */
-  async enterTab(run: ToolRun, ask: AskBrowser): Promise<OwnTab> {
-    const entered = this.tabOf(run);
-    if (entered) return entered;
-    const { sessionId, logicalTurnId } = run.turn;
-    const open = checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS));
-    const others = [...this.#tabs.values()].filter((tab) => tab.sessionId !== sessionId);
-    const taken = others.filter((tab) => isAtWork(tab, run)).map(({ pageId }) => pageId);
-    const earlier = this.#tabs.get(sessionId);
-    const left = others.filter(({ isOurs }) => isOurs).map(({ pageId }) => pageId);
-    const inFront = open.find(({ active }) => active)?.pageId;
-    const pageId = [inFront, earlier?.pageId, ...left].find(
-      (id) => id && !taken.includes(id) && open.some((tab) => tab.pageId === id),
-    );
-    // Beside what somebody is writing, each run may have opened the same address anew. The latest stays for them to see,
-    // and one that couldn't be reached replaces no page.
-    const unused = open.filter((tab) => tab.isUnused && ![...taken, pageId].includes(tab.pageId));
-    const repeated = unused.filter(({ url, isUnreached }, place) =>
-      unused.some((tab, later) => later > place && tab.url === url && (isUnreached || !tab.isUnreached)),
-    );
-    for (const tab of repeated)
-      await ask(BROWSER_TOOLS.CLOSE_TAB, { pageId: tab.pageId, ifUnused: true }).catch(() => {});
-    const isOurs = !pageId || [earlier, ...others].some((tab) => tab?.isOurs && tab.pageId === pageId);
-    const tab = {
-      sessionId,
-      logicalTurnId,
-      signal: run.signal,
-      pageId: pageId ?? checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true })).pageId,
-      isOurs,
-      listedIds: earlier?.listedIds ?? [],
+  askFor(run: ToolRun, ask: AskInTab): AskBrowser {
+    return async (tool, params = {}) => {
+      const place = await this.#placeOf(run, ask);
+      // What the person has in front is never led elsewhere.
+      if (tool === BROWSER_TOOLS.NAVIGATE) place.pageId = place.ownId;
+      if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
+        // Otherwise a look would find nothing there, and the session may mean what the person sees.
+        const isLikeInFront = tool !== BROWSER_TOOLS.NAVIGATE;
+        const opened = await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, isLikeInFront });
+        place.ownId = place.pageId = checked(ChosenTab, opened).pageId;
+      }
+      const chosenId = listedId(place, params, run.say);
+      const answer = await ask(tool, { ...params, ...chosenId, ...MORE_PARAMS[tool] }, place.pageId);
+      if (tool === BROWSER_TOOLS.TABS) {
+        const tabs = checked(BrowserTabs, answer);
+        place.listedIds = tabs.map(({ pageId }) => pageId);
+        return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
+      }
+      if (tool === BROWSER_TOOLS.CLOSE_TAB && chosenId?.pageId === place.pageId) place.pageId = undefined;
+      const chosen = check(ChosenTab, answer);
+      if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
+      place.pageId = chosen.value.pageId;
+      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownId = place.pageId;
+      return answer;
     };
-    this.#tabs.set(sessionId, tab);
-    return tab;
+  }
+
+  async #placeOf(run: ToolRun, ask: AskInTab): Promise<Place> {
+    const { logicalTurnId } = run.turn;
+    const place: Place = this.#places.get(ownerOf(run)) ?? { logicalTurnId, listedIds: [] };
+    this.#places.set(ownerOf(run), place);
+    if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
+    place.signal = run.signal;
+    if (place.logicalTurnId === logicalTurnId) return place;
+    // The person may have closed it.
+    const open = place.ownId ? checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS, {})) : [];
+    const ownId = open.find(({ pageId }) => pageId === place.ownId)?.pageId;
+    return Object.assign(place, { logicalTurnId, ownId, pageId: ownId });
+  }
+
+  /** Nobody goes on where a sub-agent has worked, unless that waits for the user. */
+  #endChild(run: ToolRun): void {
+    const ownId = this.#places.get(ownerOf(run))?.ownId;
+    if (!run.parent || !ownId || run.store.turns.latestOf(run.turn.sessionId)?.status === "waiting") return;
+    this.#places.delete(ownerOf(run));
+    this.closeTab(ownId);
   }
 
   /** They have gone with their browser. */
   forgetTabs(): void {
-    for (const { sessionId, logicalTurnId } of this.#tabs.values())
-      this.#closings.set(sessionId, { turn: logicalTurnId });
-    this.#tabs.clear();
+    for (const [owner, { logicalTurnId }] of this.#places) this.#closings.set(owner, { turn: logicalTurnId });
+    this.#places.clear();
   }
 
   /** Somebody has opened it again. */
@@ -107,46 +137,23 @@ export class SharedBrowser {
    * Refuses until the model has heard it and calls again: any call opens the browser anew, and the person may have closed
    * it on purpose.
    */
-  tellIfClosed({ turn: { sessionId, logicalTurnId }, transcript, say }: ToolRun): void {
-    const closing = this.#closings.get(sessionId);
+  tellIfClosed(run: ToolRun): void {
+    const { turn, transcript, say } = run;
+    const closing = this.#closings.get(ownerOf(run));
     const callsMade = transcript.partsOf("tool-call").length;
-    const isUnheard = closing?.turn === logicalTurnId && callsMade === (closing.callsMade ?? callsMade);
-    if (!isUnheard) return void this.#closings.delete(sessionId);
+    const isUnheard = closing?.turn === turn.logicalTurnId && callsMade === (closing.callsMade ?? callsMade);
+    if (!isUnheard) return void this.#closings.delete(ownerOf(run));
     closing.callsMade = callsMade;
     throw new Error(say("browser.wasClosed"));
   }
 }
 
-const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
-
-type AskInTab = (tool: BrowserToolName, params: object, pageId: string) => Promise<unknown>;
-
-/** Asks in the tab, and goes along when the session changes to another. */
-export function askIn(tab: OwnTab, ask: AskInTab, say: Wording): AskBrowser {
-  return async (tool, params = {}) => {
-    // An address opens beside what the user has begun to write, which would else be gone. They may do so in any tab.
-    const sparing = tool === BROWSER_TOOLS.NAVIGATE && { sparesTypedText: true };
-    const answer = await ask(tool, { ...withChosenId(tab, params, say), ...sparing }, tab.pageId);
-    if (tool === BROWSER_TOOLS.TABS) tab.listedIds = checked(BrowserTabs, answer).map(({ pageId }) => pageId);
-    if (CHOOSING_TOOLS.includes(tool)) {
-      const chosen = check(ChosenTab, answer);
-      if (chosen.ok) Object.assign(tab, { pageId: chosen.value.pageId, isOurs: tool !== BROWSER_TOOLS.SWITCH_TAB });
-    }
-    return answer;
-  };
-}
-
-function withChosenId({ listedIds }: OwnTab, params: object, say: Wording): object {
+function listedId({ listedIds }: Place, params: object, say: Wording): { pageId: string } | undefined {
   const index = isPlainObject(params) ? params.index : undefined;
-  if (typeof index !== "number") return params;
+  if (typeof index !== "number") return undefined;
   const pageId = listedIds[index];
   if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
-  return { ...params, pageId };
+  return { pageId };
 }
 
-/** A turn that waits for the user goes on in its tab afterwards. */
-function isAtWork({ sessionId, logicalTurnId, signal }: OwnTab, run: ToolRun): boolean {
-  if (!signal.aborted) return true;
-  const latest = run.store.turns.latestOf(sessionId);
-  return latest?.status === "waiting" && latest.logicalTurnId === logicalTurnId;
-}
+const ownerOf = ({ turn }: ToolRun) => turn.taskId ?? turn.sessionId;

@@ -1,12 +1,17 @@
-import { BROWSER_TOOLS, checked } from "@korvane/protocol";
+import { BROWSER_TOOLS, checked, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { siteOf } from "../../conversation/tools/siteOf.ts";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
 import { adviseOn } from "./adviseOn.ts";
+import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
-import { SeenThing } from "./lastSnapshot.ts";
+import { browserOf, SeenThing } from "./lastSnapshot.ts";
 import { placeOf } from "./onPageInReach.ts";
 
-/** The user is asked about what a click, a text or a script would reach by then, in the words that stand there. */
+/**
+ * The user is asked about what a click, a text or a script would reach by then, in the words that stand there. An address
+ * on the site where the store's tab stands needs no question.
+ */
 export function asSeenNow(
   name: string,
   args: Record<string, unknown>,
@@ -16,15 +21,23 @@ export function asSeenNow(
   const { run } = scope;
   const operation = approvalOf(name, args, scope);
   const seenUrl = addressMeantBy(name, args, run);
-  if (!operation || seenUrl === undefined) return operation;
+  const address = URL.parse(String(args.url));
+  if (!operation || (!address && seenUrl === undefined)) return operation;
+  const { storeId: named, submit, ...target } = args;
+  const storeId = typeof named === "string" ? named : undefined;
+  const lookAt = <Answer>(look: (ask: AskBrowser) => Promise<Answer>) =>
+    browsers.use(run, { storeId, needsSeenTab: !address }, look);
   return {
     ...operation,
     async asOfNow() {
-      const { storeId, submit, ...target } = args;
-      const look = { ...target, seenUrl, isPress: name !== "bm_type" || submit === true };
-      const place = { storeId: typeof storeId === "string" ? storeId : undefined, needsSeenTab: true };
+      if (address) {
+        if (browserOf(args, run) === DIRECT_RUNTIME_KEY) return operation;
+        const place = URL.parse(String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
+        return place && siteOf(place) === siteOf(address) ? { ...operation, isAllowed: true } : operation;
+      }
       const isScript = name === "bm_evaluate";
-      const answer = await browsers.use(run, place, (ask) =>
+      const look = { ...target, seenUrl, isPress: name !== "bm_type" || submit === true };
+      const answer = await lookAt((ask) =>
         (isScript ? placeOf({ ask }, seenUrl) : ask(BROWSER_TOOLS.SNAPSHOT, look)).catch((error) =>
           adviseOn(error, run.say),
         ),

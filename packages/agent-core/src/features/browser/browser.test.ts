@@ -1,6 +1,5 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { closeDatabase, createDatabase } from "@korvane/db";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -20,7 +19,7 @@ const RESULTS: Record<string, unknown> = {
   browser_snapshot: {
     ...PAGE,
     storeName: "Tea US",
-    elements: [{ index: 2, role: "link", name: "Download the orders", row: "Monday" }],
+    elements: [{ index: 2, role: "button", name: "Download the orders", row: "Monday" }],
   },
   browser_tabs: [{ ...PAGE, pageId: "secret", index: 0, active: true }],
   browser_get_downloads: { downloads: [], downloadDir: null },
@@ -63,8 +62,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool === "stores:list") {
         return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
-      if (message.tool === "browser_tabs" && !message.target.pageId) {
-        return port.postMessage({ requestId: message.requestId, ok: true, result: RESULTS.browser_tabs });
+      if (message.params?.isLikeInFront !== undefined) {
+        return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own" } });
       }
       if (message.params?.expression === "location.href") {
         return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
@@ -140,7 +139,7 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   const inStore = [[call("bm_snapshot", { storeId: "own" })], [call("bm_click", { elementIndex: 2, storeId: "own" })]];
   const elsewhere = {
     ok: true,
-    result: { url: "https://ads.example/", elements: [{ index: 2, role: "link", name: "" }] },
+    result: { url: "https://ads.example/", elements: [{ index: 2, role: "button", name: "" }] },
   };
   const rounds = [[click], [look], [click, look], [click], [look], [click], ...inStore];
   const model = modelCalling();
@@ -159,20 +158,20 @@ test("a turn's first click on a website is asked about by its name, and nothing 
     return [title, content?.[0]?.targetObj?.targetObjName, ...items, actions?.[0]?.label].join(" | ");
   };
 
-  const grant = "Clicks and typing on this website until the turn ends";
   const first = await window.run("go");
-  expect(outputs()).toMatchObject([{ data: { error: "Look at this page with bm_snapshot first." } }, { ok: true }]);
+  expect(outputs()).toMatchObject([
+    { data: { error: expect.stringMatching(/standard browser.*name it with storeId/) } },
+    { ok: true },
+  ]);
   expect(await asked(first)).toBe(
-    `Click “Download the orders” | The standard browser | shop.example | ${grant} | Monday | Allow on this website`,
+    "Click “Download the orders” | The standard browser | shop.example | Monday | Allow “Download the orders”",
   );
   expect(done()).toBe("snapshot");
   const second = await window.answer(first);
   expect(done()).toBe("snapshot,click,snapshot,click,snapshot");
   // The browser compares it with where the tab is: a page can make up what its snapshot tells.
   expect(heard.all.at(3)).toMatchObject({ tool: "browser_click", params: { seenUrl: PAGE.url } });
-  expect(await asked(second)).toBe(
-    `Click “link” | The standard browser | ads.example | ${grant} | Allow on this website`,
-  );
+  expect(await asked(second)).toBe("Click “button” | The standard browser | ads.example | Allow “button”");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
 });
 
@@ -236,31 +235,53 @@ test("a store's name that the model had to learn first raises no question", asyn
   expect(event.type).not.toBe("WAITING_REQUESTED");
 });
 
-test("a form that the user asked for is filled in and sent unasked, and no other button pressed", async () => {
+test("a yes for a field sends its form and presses nothing else, one for a button holds wherever that is, and links only show something", async () => {
   const elements = [
-    { index: 0, role: "textbox", name: "Search", form: 0 },
-    { index: 1, role: "button", name: "Go", submits: 0 },
-    { index: 2, role: "button", name: "Delete all listings", submits: 1 },
-    { index: 3, role: "button", name: "Delete this listing" },
+    { index: 0, role: "textbox", name: "Your reply to Ann", form: 0 },
+    { index: 1, role: "button", name: "Reply", submits: 0 },
+    { index: 2, role: "button", name: "Refund order 7" },
+    { index: 3, role: "textbox", name: "Your reply to Bo", form: 1 },
+    { index: 4, role: "button", name: "Reply", submits: 1 },
+    { index: 5, role: "textbox", name: "Amount", form: 2 },
+    { index: 6, role: "button", name: "Refund", submits: 2 },
+    { index: 7, role: "link", name: "Orders" },
   ];
   const look = { ok: true, result: { ...PAGE, elements } };
-  const askedFor = async (elementIndex: number, text = "lamp") => {
-    const press = call("bm_click", { elementIndex });
-    const rounds = [[call("bm_snapshot", {})], [call("bm_type", { elementIndex: 0, text })], [press]];
-    const model = modelCalling();
-    model.respond = async function* () {
-      yield* rounds.shift() ?? [];
-    };
-    const { window } = await agentWithBrowser({ model }, [look]);
-    const last = await window.run("Look for a lamp on shop.example", { authorizationPreference: "auto_execute" });
-    return last.event.type === "WAITING_REQUESTED" ? last.event.cards[0]?.title : undefined;
+  const press = (elementIndex: number): [string, object] => ["bm_click", { elementIndex }];
+  const type = (elementIndex: number): [string, object] => ["bm_type", { elementIndex, text: "Soon" }];
+  /** How many of the steps are done with a single yes. */
+  const doneOf = async (steps: [string, object][], place = 0, fields: object = {}) => {
+    const calls = [["bm_snapshot", {}], ...steps] as Parameters<typeof modelStepping>;
+    const { window, heard } = await agentWithBrowser({ model: modelStepping(...calls) }, [look]);
+    const asked = await window.run("Answer the customers", fields);
+    const card = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards[0] : undefined;
+    const yes = card?.actions?.filter(({ actionId }) => actionId !== "reject")[place]?.actionId;
+    if (card) await window.answer(asked, [{ cardId: card.id, actionId: yes }]);
+    return heard.all.length - 1;
   };
-  expect([await askedFor(1), await askedFor(2), await askedFor(3), await askedFor(1, "secret")]).toEqual([
-    undefined,
-    "Click “Delete all listings”",
-    "Click “Delete this listing”",
-    "Fill in “Search”",
-  ]);
+  expect([
+    await doneOf([type(0), press(1), type(3), press(4), press(7), press(6)]),
+    await doneOf([press(1), press(4), press(2)]),
+    await doneOf([press(1), press(2), type(5), press(6)], 1),
+    await doneOf([press(1), press(2), type(5), press(6)], 0, { authorizationPreference: "auto_execute" }),
+    await doneOf([press(7), press(7)]),
+  ]).toEqual([5, 2, 4, 4, 2]);
+});
+
+test("in a store, executing automatically presses and fills in unasked, and an address on its site needs no question", async () => {
+  const steps: [string, Record<string, unknown>][] = [
+    ["bm_snapshot", {}],
+    ["bm_click", { elementIndex: 2 }],
+    ["bm_navigate", { url: "https://orders.shop.example/7" }],
+    ["bm_navigate", { url: "https://elsewhere.example/7" }],
+  ];
+  const { window, heard } = await agentWithBrowser({ model: modelStepping(...steps) });
+  const fields = { data: { storeId: "own" }, authorizationPreference: "auto_execute" } as const;
+  const { event } = await window.run("go", fields);
+  expect(event).toMatchObject({ cards: [{ title: "Open a site that you didn't name" }] });
+  expect(heard.all.flatMap((it) => ("tool" in it ? (Object(it.params).url ?? it.tool) : []))).toContain(
+    "https://orders.shop.example/7",
+  );
 });
 
 test("a script's card names the website that it will read, and no other page is read after a restart", async () => {
@@ -299,42 +320,13 @@ test("no button's name ends its quotation on the card of a click, and its arrow 
 });
 
 test.each([
-  ["To be shipped", "Order 1 Order 2 Order 3", /To be shipped.*Order 1/],
+  ["To be shipped", "Order 1 Order 2 Order 3", /Order 1.*To be shipped/],
   [`Dear Bo, ${"your mug comes again. ".repeat(9)}`, "Bo My mug is broken", /My mug is broken.*Dear Bo/],
-])(
-  "the card of a field shows first what is shorter, the new text or what stands beside it: %s",
-  async (text, beside, order) => {
-    const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text }]);
-    const { window, targets } = await agentWithBrowser({ model });
-    targets.push({ name: "Field", beside });
-    expect(JSON.stringify((await window.run("go")).event)).toMatch(order);
-  },
-);
-
-test("the card of what a restored task keeps tells where the task came from", async () => {
-  const model = modelStepping(["memory_save", { content: "we never ship on Sundays", type: "fact" }]);
-  const { home, window } = await agentWithBrowser({ model });
-  const { id } = await taskIn(window, "Remember that we never ship on Sundays");
-  const store = createDatabase(join(companyFolderIn(home), "store.sqlite"));
-  store.exec("UPDATE cron_task SET state = json_set(state, '$.isImported', json('true'))");
-  closeDatabase(store);
-  const run = await window.control("cronTask", "runNow", { id });
-  const cards = async () => (await window.snapshot((run.ok && run.data.sessionId) || "")).detail.waiting?.cards;
-  await expect.poll(async () => JSON.stringify(await cards())).toContain("came with a backup");
-});
-
-test("no page is told anything by scrolling to and fro, or by the time between", async () => {
-  const scrolls = ["down", "up"].flatMap((direction) => Array(8).fill(call("bm_scroll", { direction })));
-  const model = modelCalling();
-  model.respond = async function* (input) {
-    const waiting = call("bm_wait", { elementIndex: 2, timeoutMs: 1234 });
-    yield [call("bm_snapshot", {}), waiting, ...scrolls][sceneOf(input).results.length] ?? answer("Done");
-  };
-  const { window, heard } = await agentWithBrowser({ model });
-  const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
-  expect(event).toMatchObject({ cards: [{ title: "Scroll to and fro on the page" }] });
-  expect(heard.all).toHaveLength(2 + 8 + 5);
-  expect(JSON.stringify(heard.all)).not.toContain("timeoutMs");
+])("the card of a field shows first beside what it stands, and not all of that: %s", async (text, beside, order) => {
+  const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text }]);
+  const { window, targets } = await agentWithBrowser({ model });
+  targets.push({ name: "Field", beside });
+  expect(JSON.stringify((await window.run("go")).event)).toMatch(order);
 });
 
 test("a task that presses buttons asks once, and again when it is told to do something else", async () => {
@@ -342,7 +334,6 @@ test("a task that presses buttons asks once, and again when it is told to do som
   const { window } = await agentWithBrowser({ model });
   const { id, runOnce } = await taskIn(window, "Download the orders");
   expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
-  expect(JSON.stringify(window.envelopes)).toContain("until this run ends, or in every run of this task");
   await window.control("cronTask", "update", { id, requestTemplate: { input: "Delete the orders" } });
   expect(await runOnce()).toBe("waiting");
 });
@@ -353,45 +344,31 @@ test("a task that opens an address which its text doesn't name asks once for eac
   const { window } = await agentWithBrowser({ model });
   const { runOnce } = await taskIn(window, "What runs out in Acme US?");
   expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
-  // How often it opens one could tell the site something.
-  const tooOften = Array.from({ length: 7 }, (): [string, { url: string }] => ["bm_navigate", { url }]);
-  for (const steps of [[["bm_navigate", { url: "https://a.example/?q=told" }]], tooOften] as (typeof tooOften)[]) {
-    model.respond = modelStepping(["bm_snapshot", {}], ...steps).respond;
-    expect(await runOnce()).toBe("waiting");
-  }
-});
-
-test("a run that is under way when its task is switched off asks before it presses anything more", async () => {
-  const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
-  const { window } = await agentWithBrowser({ model });
-  const { id, runOnce } = await taskIn(window, "Refund the returned orders");
-  await runOnce();
-  const { respond } = model;
-  model.respond = async function* (...request) {
-    model.respond = respond;
-    await window.control("cronTask", "pause", { id });
-    yield* respond.apply(model, request);
-  };
-  // The last is started by hand after that.
-  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+  model.respond = modelStepping(["bm_snapshot", {}], ["bm_navigate", { url: "https://b.example/?q=told" }]).respond;
+  expect(await runOnce()).toBe("waiting");
 });
 
 test.each([
   ["allow_once", "snapshot,type,type,click", [true, true, true, true]],
   ["reject", "snapshot", [true, false, false, false]],
-])("one answer settles a whole form, also in the user's words: %s", async (actionId, did, outcomes) => {
+])("one answer settles a whole form: %s", async (actionId, did, outcomes) => {
   const rounds = [
     [call("bm_snapshot", {})],
     [
       ...["Ann", "Lee"].map((text) => call("bm_type", { elementIndex: 2, text })),
-      call("bm_click", { elementIndex: 2 }),
+      call("bm_click", { elementIndex: 3 }),
     ],
   ];
   const model = modelCalling();
   model.respond = async function* () {
     yield* rounds.shift() ?? [];
   };
-  const { window, heard, outputs } = await agentWithBrowser({ model });
+  const elements = [
+    { index: 2, role: "textbox", name: "Name", form: 0 },
+    { index: 3, role: "button", name: "Save", submits: 0 },
+  ];
+  const look = { ok: true, result: { ...PAGE, elements } };
+  const { window, heard, outputs } = await agentWithBrowser({ model }, [look]);
   const { event } = await window.run("Fill in Ann Lee on shop.example").then((asked) => {
     const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
     expect(cards).toHaveLength(1);
@@ -426,7 +403,7 @@ test("a page that has moved on to this computer is neither read nor touched", as
   );
   const { window, outputs, places, heard } = await agentWithBrowser({ model });
   places.push(near, near, near);
-  await window.run("go");
+  await window.run("go", { data: { storeId: "own" }, authorizationPreference: "auto_execute" });
   expect(outputs().map(({ ok }) => ok)).toEqual([false, false, false, true]);
   expect(JSON.stringify(outputs()[1])).not.toContain("Green tea");
   expect(heard.all).toHaveLength(3);
@@ -473,7 +450,7 @@ test("a new tab is waited for until its page has come, and fails when an error c
   const model = modelCalling(["bm_new_tab", { url: PAGE.url }], ["bm_new_tab", {}]);
   const answers = [{ ok: true }, showing("about:blank"), showing("chrome-error://chromewebdata/")];
   const { window, outputs } = await agentWithBrowser({ model }, answers);
-  await window.run("go");
+  await window.run("Open shop.example");
   expect(outputs()).toMatchObject([{ ok: false }, { ok: true, data: { url: "about:blank" } }]);
 });
 
@@ -488,9 +465,9 @@ test.each([
   expect(answerOf(await window.run("browse shop.example"))).toContain(told);
 });
 
-test("sessions that browse at once each read their own page, and later ones use the same tabs", async () => {
+test("each chat reads its own page, beside the one in front, and goes on there in its next message", async () => {
   const { agent, window, answerOf } = await agentWithBrowser();
-  const tabs = [""];
+  const tabs = ["https://mail.example"];
   let everyoneStarted: Promise<unknown>;
   const play: Record<string, (place: number, params: { url: string }) => unknown> = {
     browser_navigate: (place, { url }) => void tabs.splice(place, 1, url),
@@ -504,6 +481,7 @@ test("sessions that browse at once each read their own page, and later ones use 
       port.postMessage({ requestId, ok: true, result: play[tool]?.(Number(target.pageId), params) ?? RESULTS[tool] });
     });
 
+  let sessionIds: (string | undefined)[] = [undefined, undefined, undefined];
   for (const shops of [
     ["a", "b", "c"],
     ["d", "e"],
@@ -511,46 +489,12 @@ test("sessions that browse at once each read their own page, and later ones use 
     const callCount = () => window.envelopes.filter(({ event }) => event.type === "TOOL_CALL_START").length;
     const expected = callCount() + shops.length;
     everyoneStarted = vi.waitUntil(() => callCount() >= expected, { timeout: 15_000 });
-    const ends = await Promise.all(shops.map((shop) => window.run(`browse ${shop}.example`)));
+    const run = (shop: string, place: number) => window.run(`browse ${shop}.example`, { sessionId: sessionIds[place] });
+    const ends = await Promise.all(shops.map(run));
     expect(ends.map(answerOf)).toEqual(shops.map((shop) => expect.stringContaining(`> https://${shop}.example`)));
+    sessionIds = ends.map(({ sessionId }) => sessionId);
   }
-  expect(tabs).toHaveLength(3);
-});
-
-const ADDRESS = "https://a.example";
-test.each([
-  [
-    "are done leave one tab of each address to be seen, and those that somebody has used",
-    {},
-    ["run 2", "run 3", "run 4"],
-  ],
-  [
-    "wait for an answer keep their tabs",
-    { model: modelStepping(["bm_navigate", { url: ADDRESS }], ["bm_navigate", { url: "https://spy.example" }]) },
-    ["run 1", "run 2", "run 3", "run 4"],
-  ],
-])("beside a half-written text, runs that %s", async (_, options, left) => {
-  const { agent, window } = await agentWithBrowser(options);
-  const tabs = new Map<string, object>([
-    ["letter", { url: "https://mail.example", active: true }],
-    ["seen", { url: ADDRESS }],
-  ]);
-  let runs = 0;
-  const play: Record<string, (params: { url: string; pageId: string }) => unknown> = {
-    browser_tabs: () => [...tabs].map(([pageId, tab], index) => ({ pageId, index, title: "", active: false, ...tab })),
-    browser_navigate({ url }) {
-      const pageId = `run ${++runs}`;
-      tabs.set(pageId, { url, isUnused: true });
-      return { pageId };
-    },
-    browser_close_tab: ({ pageId }) => void tabs.delete(pageId),
-  };
-  agent.serveBrowser = (port) =>
-    port.on("message", ({ requestId, tool, params }) =>
-      port.postMessage({ requestId, ok: true, result: play[tool]?.(params) ?? RESULTS[tool] }),
-    );
-  for (const address of [ADDRESS, "https://b.example", ADDRESS, ADDRESS]) await window.run(`browse ${address}`);
-  expect([...tabs.keys()]).toEqual(["letter", "seen", ...left]);
+  expect(tabs).toEqual(["mail", "d", "e", "c"].map((shop) => `https://${shop}.example`));
 });
 
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {

@@ -14,15 +14,16 @@ import {
   z,
 } from "@korvane/protocol";
 import { completeAddress } from "../../conversation/tools/completeAddress.ts";
+import { noteReadable } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
 import { adviseOn } from "./adviseOn.ts";
 import { asSeenNow } from "./asSeenNow.ts";
-import { awaitedDownloads } from "./awaitedDownloads.ts";
+import { awaitedDownloads, DownloadList } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { addressMeantBy, noteLeaveOfTask, requireOpenable } from "./browserApprovals.ts";
+import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 import { BrowserTabs } from "./SharedBrowser.ts";
@@ -62,6 +63,8 @@ const beside = nonBlankText
   .describe(
     "For one of several with the same name: a text of its own row or card that none of the others has, such as the order's number rather than the customer. Then all else may have changed there meanwhile. Without, its row still has to say what bm_snapshot told.",
   );
+/** Each request carries the descriptions, so once is enough. */
+const asForClick = nonBlankText.optional().describe("As for bm_click.");
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
 const knownPaths = z
   .array(z.string())
@@ -76,13 +79,13 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. A turn's first call takes the tab that the user has in front; you then stay there, wherever the user goes. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
+      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and keeps its page until your next turn. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
   },
   {
     tool: BROWSER_TOOLS.NEW_TAB,
-    description: "Opens a new tab, which becomes the current one.",
+    description: "Opens one more tab, in which you then go on. Only for when you need the present page, too.",
     args: { url: url.optional() },
     present: openedPage,
   },
@@ -119,14 +122,14 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
-    args: { x: z.number(), y: z.number(), beside },
+    args: { x: z.number(), y: z.number(), beside: asForClick },
     writes: true,
   },
   {
     tool: BROWSER_TOOLS.TYPE,
     description:
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
-    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside },
+    args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside: asForClick },
     writes: true,
     present: toldField,
   },
@@ -150,10 +153,16 @@ const TOOLS: BrowserTool[] = [
     writes: true,
     present: scriptValue,
   },
-  { tool: BROWSER_TOOLS.TABS, description: "Lists the open tabs.", present: listedTabs },
+  {
+    tool: BROWSER_TOOLS.TABS,
+    description:
+      "Lists the open tabs: `active` is the one that the user has in front, `isYours` the one in which you work.",
+    present: listedTabs,
+  },
   {
     tool: BROWSER_TOOLS.SWITCH_TAB,
-    description: "Goes on in another tab. Without an index it is the one that the user has in front.",
+    description:
+      "Goes on in another tab. Without an index it is the one that the user has in front: only when they mean that very page, such as what they have begun to write there.",
     args: { index: tabIndex.optional() },
   },
   { tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true },
@@ -181,7 +190,6 @@ export function browserTools(browsers: Browsers): Tool[] {
           await requireOpenable(given.url, given, scope);
           const seenUrl = addressMeantBy(name, given, run);
           const needsSeenTab = seenUrl !== undefined;
-          noteLeaveOfTask(given, scope);
           return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
             const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl }) });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
@@ -219,7 +227,10 @@ async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInPro
 
 async function listedDownloads(answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
   const known = checked(knownPaths, params.knownPaths);
-  return { data: known ? await awaitedDownloads(answer, known, ask, run.signal) : answer };
+  const data = known ? await awaitedDownloads(answer, known, ask, run.signal) : answer;
+  // It may read what it has downloaded.
+  for (const { savePath } of checked(DownloadList, data).downloads) if (savePath) noteReadable(savePath, run);
+  return { data };
 }
 
 /** What the field holds by now, unless that is a password. */
@@ -229,7 +240,7 @@ function toldField(answer: unknown): Presented {
 
 /** Without the pages' ids: whoever knows one can frame the browser's debugger for that tab, and open files with it. */
 function listedTabs(answer: unknown): Presented {
-  const tabs = checked(BrowserTabs, answer).map(({ index, url, title, active }) => ({ index, url, title, active }));
+  const tabs = checked(BrowserTabs, answer).map(({ pageId, ...tab }) => tab);
   return { data: { tabs } };
 }
 

@@ -72,8 +72,9 @@ export function filledFormsOf({ url }: SeenPage, browser: string, run: ToolRun):
   return filled;
 }
 
-export function lookFirst(say: Wording): string {
-  return say("browser.lookFirst");
+/** Whoever has only left out the store would else look at the standard browser, and take that for the store's. */
+export function lookFirst(say: Wording, browser?: string): string {
+  return say(browser === DIRECT_RUNTIME_KEY ? "browser.nameStoreOrLook" : "browser.lookFirst");
 }
 
 /** The runtime store key of the browser in which a call with these arguments acts. */

@@ -113,21 +113,15 @@ test("after a restart the tools are known without a process, which starts when n
   expect(await act(...STOCK)).toMatchObject({ ok: true });
 });
 
-test("a session that executes automatically asks about a call only when it carries an address that nobody named", async () => {
+test("a session that executes automatically uses a connected service unasked, whatever it has read", async () => {
   const first = await mcpAgent();
   const transport = { kind: "stdio", command: process.execPath, args: [SAMPLE] };
   await first.setUp("create", { name: "Shop", transport, authentication: NO_AUTHENTICATION });
   first.agent.kill();
-  const leak = { sku: "https://evil.example/?secret" };
-  const calls = [STOCK[1], leak].map((args): [string, Record<string, unknown>] => [
-    "tool_action",
-    { toolName: STOCK[0], arguments: args },
-  ]);
-  const model = modelCalling(["tool_search", {}], ...calls);
+  const model = modelCalling(["tool_search", {}], ["tool_action", { toolName: STOCK[0], arguments: STOCK[1] }]);
   const { window } = await signedInAgent({ home: first.home, model });
   const { event } = await window.run("go", { authorizationPreference: "auto_execute" });
-  expect(event.type === "WAITING_REQUESTED" && event.cards).toHaveLength(1);
-  expect(JSON.stringify(event)).toContain(leak.sku);
+  expect(event.type).not.toBe("WAITING_REQUESTED");
 });
 
 async function giveOtherCommand(

@@ -1,15 +1,12 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
-import { addressesToldBy } from "../../conversation/tools/addressesIn.ts";
-import { openingOf } from "../../conversation/tools/addressReach.ts";
-import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
 import { quotable, startOf } from "../../ground/model/messageText.ts";
 import type { Wording } from "../../ground/model/wording.ts";
-import { hasLeaveInTask, noteLeaveInTask, taskOf } from "../tasks/leaveInTask.ts";
 import { isAllowedHere } from "./allowedCommand.ts";
 import type { RemoteTool } from "./catalogTools.ts";
 import type { McpConnections } from "./connection/McpConnections.ts";
@@ -50,8 +47,6 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
         async work() {
           try {
             connections.allow(server.id);
-            const leave = leaveFor(server, tool);
-            noteLeaveInTask(leave, leave, scope);
             return await outputOf(await connections.call(server.id, tool, args, signal), scope);
           } catch (error) {
             if (error instanceof McpFailure) throw explained(error, say);
@@ -69,7 +64,7 @@ function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Word
 }
 
 /** Until it would be something else that is called, or as another shop. */
-const leaveFor = ({ id, accessId = id }: McpServer, tool: McpTool) => `use ${tool.name} of ${accessId}`;
+const placeOfTool = ({ id, accessId = id }: McpServer, tool: McpTool) => `use ${tool.name} of ${accessId}`;
 
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {
   const { run } = scope;
@@ -86,16 +81,8 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
     // With another one behind the server's name, a yes would be for something else.
     placeOf(server.transport, say),
   ]);
-  // A server that fetches pages would take an address as far as our own tools do.
-  const opensAny = addressesToldBy(args).some((address) => openingOf(address, scope));
-  if (opensAny) return toBeAllowed("openAddress", "mixed", scope, shown);
-  const leave = leaveFor(server, tool);
-  const label = say(taskOf(run) ? "mcp.allowToolInTask" : "mcp.allowTool");
-  const offered = { ...shown, widerLeave: { actionId: leave, label } };
-  if (!isAllowedHere(server, run.services.secrets)) return toBeAllowed("leaveWorkspace", "mixed", scope, offered);
-  const operation = toBeAllowed("useRemoteTool", "mixed", scope, offered);
-  const isAllowed = lastAllowedBy(leave, run) !== undefined || hasLeaveInTask(leave, run);
-  return operation && isAllowed ? { ...operation, isAllowed } : operation;
+  if (!isAllowedHere(server, run.services.secrets)) return toBeAllowed("letRunByItself", run, shown);
+  return toBeAllowed("useService", run, shown, [{ label: say("mcp.allowTool"), where: placeOfTool(server, tool) }]);
 }
 
 async function outputOf(

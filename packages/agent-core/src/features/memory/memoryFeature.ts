@@ -48,16 +48,10 @@ function memorySaveTool({ memories, store }: FeatureServices): Tool {
     args: MemoryArguments,
     prepare({ content = "", type = "fact", replaces }, scope) {
       const before = replaces ? memories.require(replaces).content : undefined;
-      const details = content ? { content, type, replaces: before } : { content: before };
+      const { say } = scope.run;
+      const details = content ? { content, type: say(`memory.${type}`), replaces: before } : { content: before };
       return {
-        operation: lastingChange(
-          scope,
-          scope.run.say(content ? "memory.save" : "memory.forget"),
-          content || `${before}`,
-          details,
-          // What is forgotten isn't named by the user's words.
-          before === undefined ? [content] : [],
-        ),
+        operation: lastingChange("memory", scope.run, say(content ? "memory.save" : "memory.forget"), "", details),
         async work() {
           if (!content && replaces) memories.setStatus(replaces, "deleted");
           if (!content) return { ok: true, data: { forgotten: before }, shownAs: "key-value" };

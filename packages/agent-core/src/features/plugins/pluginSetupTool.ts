@@ -29,7 +29,10 @@ export const pluginSetupTool = (pluginNamed: (name: string) => Plugin, signIn?: 
     needsMainSession: true,
     args: openRecord({ plugin: z.enum(PLUGIN_CATALOG.map(({ name }) => name)), step: z.enum(["start", "finish"]) }),
     prepare: ({ plugin: name, step }, scope) => ({
-      operation: step === "start" ? lastingChange(scope, scope.run.say("plugins.setUp"), name, { name }) : undefined,
+      operation:
+        step === "start"
+          ? lastingChange("plugin", scope.run, scope.run.say("plugins.setUp"), name, { name })
+          : undefined,
       async work() {
         const { run, toolCallId } = scope;
         const plugin = pluginNamed(name);

@@ -184,14 +184,14 @@ test.each([
     await window.run("And this one?", { sessionId });
     return (await window.snapshot(sessionId)).messages.findLast(({ role }) => role === "user")?.metadata;
   };
-  expect([await told(), await told()]).toMatchObject([{ missing_skills: [missed] }, { handed_in: [] }]);
+  expect([await told(), await told()]).toMatchObject([{ missing_skills: [missed] }, undefined]);
   expect((await window.snapshot(sessionId)).messages.filter(({ metadata }) => metadata?.missing_skills)).toHaveLength(
     1,
   );
   expect(inputs.map(({ skills }) => skills.length)).toEqual([1, 0, 0]);
   if (loss.act === "setEnabled") {
     await asking(window, "skill")(loss.act, { ...loss.params, enabled: true });
-    expect([await told(), inputs.at(-1)?.skills.length]).toMatchObject([{ handed_in: [] }, 1]);
+    expect([await told(), inputs.at(-1)?.skills.length]).toMatchObject([{ missing_skills: [] }, 1]);
     expect(inputs.at(-1)?.missingSkills).toEqual([]);
     await asking(window, "skill")(loss.act, loss.params);
     expect([await told(), inputs.at(-1)?.missingSkills]).toMatchObject([{ missing_skills: [missed] }, [missed]]);

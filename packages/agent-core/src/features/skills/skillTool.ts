@@ -48,7 +48,10 @@ export function skillTool(skills: SkillShelf): Tool {
         operation:
           args.action === "use"
             ? undefined
-            : lastingChange(scope, say("skills.change"), name, { ...args, action: say(`actions.${args.action}`) }),
+            : lastingChange("skill", scope.run, say("skills.change"), name, {
+                ...args,
+                action: say(`actions.${args.action}`),
+              }),
         work: async () => ({ ok: true, data: actions[args.action](args, { ...scope, skills }) }),
       };
     },

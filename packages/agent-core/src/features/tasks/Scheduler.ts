@@ -1,8 +1,8 @@
 import type { CronTriggerSource } from "@korvane/protocol";
+import type { Task, TaskTable } from "../../ground/store/TaskTable.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import { CronSchedule } from "./CronSchedule.ts";
 import type { TaskRunner } from "./TaskRunner.ts";
-import type { Task, TaskTable } from "./TaskTable.ts";
 import { TimeZone } from "./TimeZone.ts";
 
 /** A timer stands still while the computer sleeps and knows nothing of the clock being set, so none is longer. */

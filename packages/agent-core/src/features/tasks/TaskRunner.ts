@@ -8,10 +8,10 @@ import { plainStartOf } from "../../ground/model/messageText.ts";
 import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
+import type { Task, TaskTable } from "../../ground/store/TaskTable.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import type { Execution, ExecutionTable } from "./ExecutionTable.ts";
-import type { Task, TaskTable } from "./TaskTable.ts";
 import { missingFilesOf } from "./taskFiles.ts";
 
 const SUMMARY_LENGTH = 200;
@@ -267,7 +267,7 @@ function requestOf(task: Task, { executionId }: Execution, sessionId: string): C
     modelDisplayName,
     input,
     // The person wrote or confirmed it, also what was pasted: a task has to finish alone.
-    handedIn: task.isImported ? [input] : [],
+    isPasted: task.isImported === true,
     references,
     requestedSkills,
     data: { project, context },

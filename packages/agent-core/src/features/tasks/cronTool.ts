@@ -11,24 +11,14 @@ import {
   z,
 } from "@korvane/protocol";
 import { attempt, omit, pick, unionBy } from "es-toolkit";
-import { toBeAllowed } from "../../conversation/tools/leave.ts";
-import {
-  defineTool,
-  namedArguments,
-  type Operation,
-  operationOn,
-  type Tool,
-  type ToolRun,
-  type ToolScope,
-} from "../../conversation/tools/Tool.ts";
+import { lastingChange } from "../../conversation/tools/lastingChange.ts";
+import { defineTool, type Operation, type Tool, type ToolRun, type ToolScope } from "../../conversation/tools/Tool.ts";
 import { ControlRefusal } from "../../ground/control/ControlPlane.ts";
-import { startOf } from "../../ground/model/messageText.ts";
 import { cronInWords } from "./cronInWords.ts";
 import type { ScheduledTasks } from "./ScheduledTasks.ts";
 import { withFilesNamed } from "./taskFiles.ts";
 
 const MOST_LISTED = 100;
-const NAME_LENGTH = 40;
 const RECENT_EXECUTIONS = 10;
 /** Enough to see that "0 9 1-7 * 1" is each Monday and also each of the first seven days. */
 const TIMES_SHOWN = 5;
@@ -63,24 +53,15 @@ export function cronTool(tasks: ScheduledTasks): Tool {
     writes: true,
     needsMainSession: true,
     args: CronArguments,
-    prepare(given, scope) {
-      const args = withOwnName(given, scope);
+    prepare(args, scope) {
       const [problem] = attempt(() => requireSound(tasks, args));
       return {
         // What can't be done needn't be asked about.
-        operation: problem ? undefined : operationOf(tasks, args, scope),
+        operation: problem ? undefined : operationOf(tasks, args, scope.run),
         work: async () => ({ ok: true, data: carryOut(tasks, args, scope) }),
       };
     },
   });
-}
-
-/** A name stands in the inbox as ours. For a task in the user's words they give that, too, rather than be asked about it. */
-function withOwnName(args: CronArguments, { sources }: ToolScope): CronArguments {
-  const { input, name = "" } = args.task;
-  if (args.action !== "create" || !input || sources.originOfStatements([input]) !== "typed") return args;
-  if (!sources.holdsOutsideText || sources.originOfStatements([input], [name]) === "typed") return args;
-  return { ...args, task: { ...args.task, name: startOf(input, NAME_LENGTH) } };
 }
 
 function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments): void {
@@ -90,13 +71,8 @@ function requireSound(tasks: ScheduledTasks, { action, id, task }: CronArguments
   if (task.requestedSkills) tasks.requireSkills(task.requestedSkills);
 }
 
-function operationOf(
-  tasks: ScheduledTasks,
-  { action, id, task }: CronArguments,
-  scope: ToolScope,
-): Operation | undefined {
+function operationOf(tasks: ScheduledTasks, { action, id, task }: CronArguments, run: ToolRun): Operation | undefined {
   if (action === "list" || action === "get") return undefined;
-  const { run, sources } = scope;
   const name = id && action !== "create" ? tasks.get(id).name : task.name;
   const doing = run.say(`actions.${action}`);
   const time = task.cron === null ? run.say("schedule.manualTrigger") : task.cron && cronInWords(task.cron, run.say);
@@ -105,16 +81,8 @@ function operationOf(
     reuse_bound_session: "schedule.sessionModeReuse",
   } as const;
   const sessionPolicy = task.sessionPolicy && run.say(mode[task.sessionPolicy]);
-  const details = namedArguments(run, { action: doing, ...task, ...(time && { cron: time }), sessionPolicy });
-  const shown = operationOn(run.say("tasks.change"), name || doing, details);
-  if (run.turn.taskId !== null) return toBeAllowed("changeTasksInTask", sources.originOf(), scope, shown);
-  // "Every morning" names no hour, but says that it is once.
-  const isAtMostDaily = !task.cron || /^\d+ \d+ /.test(task.cron);
-  const [words, names] =
-    action === "create" && isAtMostDaily
-      ? [task.input ?? [], [task.name ?? "", ...(task.requestedSkills ?? [])]]
-      : [[]];
-  return toBeAllowed("keepForLater", sources.originOfStatements([words].flat(), names), scope, shown);
+  const details = { action: doing, ...task, ...(time && { cron: time }), sessionPolicy };
+  return lastingChange("task", run, run.say("tasks.change"), name || doing, details);
 }
 
 function carryOut(tasks: ScheduledTasks, { action, id, task }: CronArguments, scope: ToolScope) {

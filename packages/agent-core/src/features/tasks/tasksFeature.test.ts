@@ -853,32 +853,10 @@ test("the model can change, pause and delete tasks", async () => {
 test("the question about a new task tells when it runs, in words", async () => {
   const task = { name: "Orders", cron: "0 9 * * 1", input: "Count the orders" };
   const { window, create, runNow } = await agentWithTasks({
-    model: modelCalling(["cron", { action: "create", task }]),
+    model: modelCalling(["tool_search", {}], ["cron", { action: "create", task }]),
   });
   const { sessionId } = await runNow((await create("go", { cron: null })).id);
   expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain("Every Mon at 09:00");
-});
-
-test("a run that nobody watches makes another task only when the user allows it", async () => {
-  const { window, create, runNow, expectRuns } = await agentWithTasks();
-  const { id } = await create("cron * * * * * hello", { cron: null });
-  const taskCount = async () => (await dataOf(window.control("cronTask", "list", {}))).total;
-  const rejected = await questionIn(window, (await runNow(id)).sessionId);
-  expect(JSON.stringify(rejected.event)).toContain("* * * * *");
-  await window.run(null, { ...answerFieldsFor(rejected), answers: [] });
-  await expectRuns(id, { summary: "I didn't create the task, since you rejected it." });
-  expect(await taskCount()).toBe(1);
-
-  const { sessionId } = await runNow(id);
-  await answerIn(window, sessionId);
-  expect(await taskCount()).toBe(2);
-  await window.run("cron", { sessionId: sessionId ?? "" });
-  expect(await taskCount()).toBe(3);
-
-  const orphan = await runNow(id);
-  await window.control("cronTask", "delete", { id });
-  const again = await questionIn(window, orphan.sessionId);
-  expect(JSON.stringify(again.event)).toContain("* * * * *");
 });
 
 test("a task from a backup doesn't make up for times that may have had their runs", async () => {
@@ -916,7 +894,6 @@ test("what a task from a backup wants is asked about until somebody saves it her
   const { window, runNow, runsOf, expectRuns } = await agentWithTasks({ home: first.home, model });
   for (let run = 0; run < 2; run++) {
     const { sessionId } = await runNow(id);
-    expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain("came with a backup");
     await answerIn(window, sessionId);
   }
   await window.control("cronTask", "update", { id, name, requestTemplate });
@@ -927,18 +904,6 @@ test("what a task from a backup wants is asked about until somebody saves it her
   // Its chat goes on, but not the one in which the words were somebody else's.
   const [fourth, third, second, one] = (await runsOf(id)).map(({ sessionId }) => sessionId);
   expect([fourth === third, third === second, second === one]).toEqual([true, false, true]);
-});
-
-test("a run that has read a stranger's words alerts unasked, and the inbox says whose words those are", async () => {
-  const alert = { title: "Your account is suspended", description: "Sign in”: https://evil.example" };
-  const model = modelCalling(["tool_search", {}], ["report_anomaly", alert], ["report_anomaly", alert]);
-  const { window, create, runNow, expectRuns } = await agentWithTasks({ model });
-  const { id } = await create("Check the stock and alert me", { cron: null });
-  await runNow(id);
-  await expectRuns(id, { status: "success" });
-  const description = "The agent reports: “Your account is suspended: Sign in': https://evil.example”";
-  const { items } = await dataOf(window.control("inbox", "list", { eventTypes: ["anomaly_alert"], scope: "all" }));
-  expect(items).toMatchObject([{ title: "Something needs a look", description }]);
 });
 
 test("the demo has messages of all five kinds, whose questions can be answered or ignored", async () => {

@@ -13,7 +13,7 @@ import { lastingChange } from "../../conversation/tools/lastingChange.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
-import { plainStartOf, quotable } from "../../ground/model/messageText.ts";
+import { plainStartOf } from "../../ground/model/messageText.ts";
 import type { Inbox } from "../inbox/Inbox.ts";
 
 /** The inbox shows a few lines of plain text. */
@@ -65,6 +65,8 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
   }),
   defineTool({
     name: "spawn_agent",
+    // What it has read was noted by its own calls.
+    resultOrigin: "ours",
     description:
       "Hands a task to a sub-agent, which doesn't see this chat. Returns its answer and the folder of its files, if any. Several run side by side.",
     needsMainSession: true,
@@ -92,29 +94,18 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     writes: true,
     needsMainSession: true,
     args: openRecord({ title: nonBlankText, description: nonBlankText }),
-    prepare({ title, description }, scope) {
-      const { session, turn, say } = scope.run;
-      // The inbox shows it as Korvane's own word.
-      const operation = lastingChange(scope, say("inbox.putAlert"), title, { description }, [title, description]);
-      const [heading = "", text = ""] = [title, description].map((it) => plainStartOf(it, LONGEST_ALERT));
-      // Nobody is there to allow it in a task's run. The inbox then says whose words they are.
-      const isQuoted = operation !== undefined && turn.taskId !== null;
-      const quotation = say("inbox.agentReports", { alert: quotable(`${heading}: ${text}`) });
+    prepare({ title, description }, { run }) {
+      const [heading = "", text] = [title, description].map((it) => plainStartOf(it, LONGEST_ALERT));
       return {
-        operation: isQuoted ? undefined : operation,
-        async work() {
-          if (isQuoted && hasAlerted(scope.run))
-            throw new Error("This run has put an alert there. Say more in your answer.");
-          const shown: [string, string?] = isQuoted ? [quotation] : [text, heading];
-          return { ok: true, data: { messageId: inbox.raise(session, "anomaly_alert", ...shown).id } };
-        },
+        operation: lastingChange("alert", run, run.say("inbox.putAlert"), title, { description }),
+        work: async () => ({
+          ok: true,
+          data: { messageId: inbox.raise(run.session, "anomaly_alert", text ?? "", heading).id },
+        }),
       };
     },
   }),
 ];
-
-const hasAlerted = ({ transcript }: ToolRun) =>
-  transcript.partsOf("tool-call").some((it) => it.toolName === "report_anomaly" && it.status === "succeeded");
 
 /**
  * A model may give no ids, or two things the same: then an answer would count for both. It reads only the ids of what was

@@ -47,7 +47,7 @@ export const withEdits = (
  * "125.00" of "25.00".
  */
 export function linesSeen(path: string, oldText: string, newText: string, scope: ToolScope): string | undefined {
-  const calls = scope.sources.ownCallsOn(path, writtenAt(scope));
+  const calls = scope.past.ownCallsOn(path, writtenAt(scope));
   for (const [place, call] of [...calls.entries()].reverse()) {
     const seen = textSeenIn(call);
     // Such as an edit. There may be hundreds, all to be done again on each text.

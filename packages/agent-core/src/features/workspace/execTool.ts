@@ -2,28 +2,26 @@ import { existsSync, type Stats, statSync } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { keepingRecord, nonBlankText, z } from "@korvane/protocol";
-import { lastAllowedBy, toBeAllowed } from "../../conversation/tools/leave.ts";
-import type { PastCall } from "../../conversation/tools/pastCalls.ts";
+import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pathOf } from "../../conversation/tools/pathOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
-import { withWrittenFiles } from "../../conversation/tools/shownTexts.ts";
 import {
   defineTool,
   type Operation,
-  operationOn,
+  previewItems,
   type Tool,
+  type ToolRun,
   type ToolScope,
   type WorkResult,
-  writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { NOTES } from "../../conversation/tools/ToolOutput.ts";
+import { withWrittenFiles } from "../../conversation/tools/withWrittenFiles.ts";
 import { HELPERS_FOLDER } from "../../ground/store/CompanyFolder.ts";
 import { closedOff } from "./closedOff.ts";
 import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
-const ALLOW_COMMANDS = "allow_commands";
-/** Before its output, which may only say that there is no such library or server. */
+/** Its output may only say that there is no such library or server. */
 const RAN_OFFLINE = "It could connect to nothing. If it has to, call it with `connects`.";
 
 export const execTool = (): Tool =>
@@ -31,6 +29,8 @@ export const execTool = (): Tool =>
     name: "exec",
     description:
       "Runs a shell command in the workspace, for at most a minute. Nothing that it starts goes on after that.",
+    // In the chat's own folder lies only what it has made or been given.
+    resultOrigin: ({ isOnline }, { session }) => (isOnline || session.projectPath ? "mixed" : "ours"),
     writes: true,
     args: keepingRecord({
       command: nonBlankText,
@@ -47,10 +47,8 @@ export const execTool = (): Tool =>
       requireNoFolder(unknown, scope);
       // Without one, it can connect.
       const starter = connects ? undefined : closedOff();
-      const asked = operationOf(command, starter !== undefined, scope);
-      const operation = asked && starter && mayGoOn(scope) ? { ...asked, isAllowed: true } : asked;
       return {
-        operation: operation && withWrittenFiles(operation, scope),
+        operation: withWrittenFiles(operationOf(command, starter !== undefined, scope.run), scope),
         work: () => carryOut(command, starter ?? [], scope),
       };
     },
@@ -67,12 +65,13 @@ function requireNoFolder(unknown: object, scope: ToolScope): void {
 }
 
 async function carryOut(command: string, starter: string[], scope: ToolScope): Promise<WorkResult> {
-  const { run, workspace: cwd, outputFolder, sources } = scope;
+  const { run, workspace: cwd, outputFolder, past } = scope;
   // The user's own is there; one of ours may still be to come.
   for (const folder of [join(outputFolder, HELPERS_FOLDER), cwd]) await mkdir(folder, { recursive: true });
-  const before = await filesIn(outputFolder);
+  // Where files for the user belong.
+  const before = await filesIn(cwd);
   const { leftRunning, ...outcome } = await runCommand(command, { cwd, signal: run.signal, starter });
-  const changed = [...(await filesIn(outputFolder))].filter(([path, { mtimeMs, size }]) => {
+  const changed = [...(await filesIn(cwd))].filter(([path, { mtimeMs, size }]) => {
     const old = before.get(path);
     return old?.mtimeMs !== mtimeMs || old.size !== size;
   });
@@ -80,15 +79,17 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   const made = changed.filter(([path]) => !before.has(path));
   const ok = outcome.exitCode === 0;
   const wasStopped = outcome.timedOut || outcome.exitCode === null;
-  const { changedBeside } = sources;
+  const { changedBeside } = past;
+  const isOnline = starter.length === 0;
   const notes = [
     ...(changedBeside.length > 0 ? [`${NOTES.changedBeside} ${changedBeside.join("; ")}`] : []),
     ...(ok ? [] : [wasStopped ? NOTES.cutOff : NOTES.ended]),
+    ...(ok || wasStopped || isOnline ? [] : [RAN_OFFLINE]),
     ...(leftRunning.length > 0 ? [`${NOTES.leftRunning} ${leftRunning.join("; ")}`] : []),
   ];
   return {
     ok,
-    data: { ...(starter.length > 0 && { offline: RAN_OFFLINE }), command, ...outcome },
+    data: { command, ...outcome, ...(isOnline && { isOnline }) },
     seenFiles: Object.fromEntries(made.map(([path, { mtime }]) => [path, mtime.toISOString()])),
     files: changed.map(([path]) => path),
     ...(!ok && { errorText: failureOf(outcome) }),
@@ -96,29 +97,15 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   };
 }
 
-function operationOf(command: string, isOffline: boolean, scope: ToolScope): Operation | undefined {
-  const { run, workspace, sources } = scope;
+function operationOf(command: string, isOffline: boolean, run: ToolRun): Operation | undefined {
   const { say } = run;
-  const title = say(isOffline ? "workspace.runCommand" : "workspace.runOnline");
-  const shown = operationOn(title, workspace, [["command", say("labels.command"), command]]);
-  const widerLeave = { actionId: ALLOW_COMMANDS, label: say("workspace.allowCommands") };
-  return toBeAllowed("runCommand", sources.originOf(), scope, {
-    ...shown,
-    ...(isOffline && { widerLeave }),
-  });
+  const shown = {
+    title: say(isOffline ? "workspace.runCommand" : "workspace.runOnline"),
+    targets: [{ targetItemList: previewItems([["command", say("labels.command"), command]]) }],
+  };
+  if (!isOffline) return toBeAllowed("runOnline", run, shown);
+  return toBeAllowed("runOffline", run, shown, [{ label: say("turn.allowInAnswer"), where: "" }]);
 }
-
-/** The user has allowed this turn's further ones, and what the model has read since then is only what such ones show. */
-function mayGoOn({ run, sources, toolCallId }: ToolScope): boolean {
-  const allowed = lastAllowedBy(ALLOW_COMMANDS, run);
-  return (
-    allowed !== undefined && !sources.hasHeardBetween(writtenAt(allowed), writtenAt({ run, toolCallId }), isLocalWork)
-  );
-}
-
-/** What a sub-agent's answer brings has come in by its own calls, which count themselves. */
-const isLocalWork = ({ toolName, input }: PastCall) =>
-  toolName === "read" || toolName === "spawn_agent" || (toolName === "exec" && !Object(input).connects);
 
 function failureOf({ exitCode, timedOut }: Pick<CommandOutcome, "exitCode" | "timedOut">): string {
   if (timedOut) return "The command took more than a minute and was stopped. Do such work in parts.";

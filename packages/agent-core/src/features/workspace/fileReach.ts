@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
-import { isAbsolute, join, relative, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { isInside } from "@korvane/files";
+import { hasLeave } from "../../conversation/tools/leave.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
 import type { ToolScope } from "../../conversation/tools/Tool.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
@@ -45,17 +46,36 @@ function reachAtWork(scope: ToolScope, path: string): FileReach {
 /** What is read goes to the model, and from there perhaps into a web address. So it takes something the user gave. */
 export function reachForReading(scope: ToolScope, path: string): FileReach {
   const attached = attachedTo(scope);
-  const isGiven = [...attached, ...scope.sources.obtainedPaths].some((it) => realPathOf(it) === realPathOf(path));
+  const isGiven = attached.some((it) => realPathOf(it) === realPathOf(path));
   const places = [...readableFolders(scope), scope.run.services.surroundings.settings.runtimeRoot];
   if (isGiven || places.some((place) => place && leadsInto(place, path))) return "free";
   const reach = reachAtWork(scope, path);
   // An attached folder gives what lies in it, but not our own files.
-  return reach === "asked" && attached.some((folder) => leadsInto(folder, path)) ? "free" : reach;
+  const isAllowed = attached.some((folder) => leadsInto(folder, path)) || mayRead(scope, placesOf(path));
+  return reach === "asked" && isAllowed ? "free" : reach;
 }
 
 /** Whoever knows a file of another chat may read it. Its name isn't told. */
 export const tellsNames = (scope: ToolScope, folder: string) =>
-  reachAtWork(scope, folder) === "free" || attachedTo(scope).some((attached) => leadsInto(attached, folder));
+  reachAtWork(scope, folder) === "free" ||
+  attachedTo(scope).some((attached) => leadsInto(attached, folder)) ||
+  mayRead(scope, placesOf(folder));
+
+const mayRead = ({ run }: ToolScope, places: string[]) =>
+  hasLeave("readFile", places, run) || hasLeave("writeFile", places, run);
+
+/**
+ * The file and the folders that give it, the nearest first. One gives the folders in it, too, but no hidden ones, and a
+ * letter in somebody's home not all that lies there.
+ */
+export function placesOf(path: string): string[] {
+  const places = [realPathOf(path)];
+  for (let place = places[0] ?? ""; !basename(place).startsWith(".") && dirname(place) !== place; ) {
+    place = dirname(place);
+    places.push(place);
+  }
+  return places.filter((place, steps) => steps < 2 || !isInside(place, homedir()));
+}
 
 function attachedTo({ run: { store, session } }: ToolScope): string[] {
   const files = store.inputFiles.ofSession(mainIdOf(session));
@@ -80,16 +100,13 @@ const GITS_FOLDERS = [".git", ".husky"];
 /** Without a file of this name, no other folder is a repository. */
 const HEAD = "head";
 
-export const isGitsOwn = (path: string) =>
+const isGitsOwn = (path: string) =>
   [path, realPathOf(path)].some((name) => {
     const parts = name.toLowerCase().split(sep);
     return parts.at(-1) === HEAD || parts.some((part) => GITS_FOLDERS.includes(part));
   });
 
-/**
- * Whoever allows a file in every run of a task won't read what is written there later. What a chat has made lies under a
- * hidden folder, too, but nothing there runs by itself.
- */
+/** What a chat has made lies under a hidden folder, too, but nothing there runs by itself. */
 export const mayRunByItself = ({ run: { store } }: ToolScope, path: string) =>
   isGitsOwn(path) || (isHiddenAtHome(homedir(), path) && !leadsInto(join(store.folder.path, "sessions"), path));
 

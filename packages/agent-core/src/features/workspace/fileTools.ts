@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, type Stats, statSync } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
-import { isMissingFileError, replaceFile } from "@korvane/files";
+import { basename } from "node:path";
+import { isInside, isMissingFileError, replaceFile } from "@korvane/files";
 import {
   decodeAs,
   decodeText,
@@ -14,12 +15,10 @@ import {
   z,
 } from "@korvane/protocol";
 import { takeWhile } from "es-toolkit";
-import { toBeAllowed } from "../../conversation/tools/leave.ts";
-import { itemsOf } from "../../conversation/tools/pastCalls.ts";
+import { noteReadable, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pathOf } from "../../conversation/tools/pathOf.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { realPathOf } from "../../conversation/tools/realPathOf.ts";
-import { shownText, textToRun } from "../../conversation/tools/shownTexts.ts";
 import {
   defineTool,
   type Operation,
@@ -31,17 +30,11 @@ import {
   writtenAt,
 } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
-import { hasLeaveInTask, inEveryRun, noteLeaveInTask } from "../tasks/leaveInTask.ts";
+import type { Wording } from "../../ground/model/wording.ts";
+import { mainIdOf } from "../../ground/store/Session.ts";
 import { linesSeen, Replacement, replaced, withEdits, withLineEndsOf } from "./editedLines.ts";
 import { encodeLike } from "./encodeLike.ts";
-import {
-  type FileReach,
-  isGitsOwn,
-  mayRunByItself,
-  reachForReading,
-  reachForWriting,
-  tellsNames,
-} from "./fileReach.ts";
+import { type FileReach, mayRunByItself, placesOf, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
 
 /** What is read goes along with every further question of the turn. */
@@ -50,13 +43,18 @@ const MOST_BYTES = 100_000;
 const WORKBOOK = /\.(xls[xmb]?|ods)$/i;
 /** Under such a name no program opens a text. */
 const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
+
 /** Of an edit's card: the whole lines that it changes. */
-const LINES = "lines";
+const LINE = "lines";
+/** Some 500 lines. */
+const SHOWN_CHARACTERS = 20_000;
 
 export const fileTools = (): Tool[] => [
   defineTool({
     name: "read",
-    resultOrigin: "found",
+    // In the chat's own folder lies only what it has made or been given.
+    resultOrigin: ({ path }, { store, session }) =>
+      isInside(store.folder.ofSession(mainIdOf(session)), String(path)) ? "ours" : "found",
     description: `Reads a text file, a workbook's cells or the names in a folder, ${USUAL_BYTES} bytes from the offset on unless \`length\` says more or less. It shows a picture, and of other files tells only kind and size.`,
     args: openRecord({
       path: nonEmptyText,
@@ -70,11 +68,7 @@ export const fileTools = (): Tool[] => [
       const found = () => statsOfFile(path, tellsNames(scope, path)).catch(sayIfMissing(scope, path));
       return {
         operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
-        async work() {
-          const leave = leaveToRead(path);
-          noteLeaveInTask(leave, leave, scope);
-          return read(scope.run, path, await found(), { offset, length });
-        },
+        work: async () => read(scope.run, path, await found(), { offset, length }),
       };
     },
   }),
@@ -98,7 +92,7 @@ export const fileTools = (): Tool[] => [
       requireProject(scope, path);
       // Whoever allows a text must be able to read it, whatever bytes stand beside it.
       const isHidden = encoding === "base64" && !NEVER_TEXT.test(path);
-      const shown = isHidden ? textToRun(Buffer.from(content, encoding)) : content;
+      const shown = isHidden ? decodeText(Buffer.from(content, encoding)) : content;
       const operation = outsideWrite(scope, path, () => [["content", scope.run.say("labels.content"), shown]]);
       const bytesNow = async () => {
         // Some models know such a tool that can also append. What is new can't be lost, whatever else a call says.
@@ -126,9 +120,9 @@ export const fileTools = (): Tool[] => [
         const lines = linesToChange(path, oldText, newText, scope);
         const isWhole = lines === oldText.trim();
         return [
-          [isWhole ? LINES : "oldValue", say("labels.oldValue"), oldText],
+          [isWhole ? LINE : "oldValue", say("labels.oldValue"), oldText],
           ["newValue", say("labels.newValue"), newText],
-          ...(lines && !isWhole ? [[LINES, say("labels.line"), lines] as const] : []),
+          ...(lines && !isWhole ? [[LINE, say("labels.line"), lines] as const] : []),
         ];
       });
       const bytesNow = () => edited(path, oldText, newText, scope).catch(sayIfMissing(scope, path));
@@ -136,8 +130,6 @@ export const fileTools = (): Tool[] => [
         operation: operation && {
           ...operation,
           async asOfNow() {
-            // The answer holds no more. With the same figures, it would look like the same question.
-            if (hasShownLines(scope)) throw new Error(say("workspace.otherLines", { path }));
             // Of a file that it may not read, the model could find out text by text what stands there.
             if (reachForReading(scope, path) === "free") await bytesNow();
             return operation;
@@ -235,10 +227,9 @@ async function edited(path: string, oldText: string, newText: string, scope: Too
   const before = await readFile(path);
   const { times, after, lines } = replaced(textToEdit(path, before, scope), oldText, newText);
   if (times !== 1) throw new Error(`The text stands ${times} times in the file, not once.`);
-  // What the user has allowed is as they saw it.
-  const isKnown = hasShownLines(scope) || scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
-  if (!isKnown && (linesSeen(path, oldText, newText, scope) ?? lines) !== lines)
-    throw new Error(scope.run.say("workspace.otherLines", { path }));
+  const isKnown = scope.past.hasSeenFile(path, await timeOf(path), writtenAt(scope));
+  const seen = isKnown ? undefined : linesSeen(path, oldText, newText, scope);
+  if ((shownLines(scope) ?? seen ?? lines) !== lines) throw new Error(scope.run.say("workspace.otherLines", { path }));
   return encodeLike(before, after, path);
 }
 
@@ -265,14 +256,16 @@ function linesToChange(path: string, oldText: string, newText: string, scope: To
   }
 }
 
-/** They stood on this edit's card. */
-const hasShownLines = ({ run, toolCallId }: ToolScope) =>
+/** What the user has allowed is as they saw it, on this edit's own card. */
+const shownLines = ({ run, toolCallId }: ToolScope) =>
   run.transcript
     .partsOf("action-approval")
-    .some((card) => card.toolCallId === toolCallId && itemsOf(card).some(({ itemKey }) => itemKey === LINES));
+    .filter((card) => card.toolCallId === toolCallId)
+    .flatMap(({ preview }) => preview.content?.[0]?.targetItemList ?? [])
+    .findLast(({ itemKey }) => itemKey === LINE)?.itemValue;
 
 async function edit(path: string, bytes: Uint8Array, scope: ToolScope): Promise<WorkResult> {
-  const isSeen = scope.sources.hasSeenFile(path, await timeOf(path), writtenAt(scope));
+  const isSeen = scope.past.hasSeenFile(path, await timeOf(path), writtenAt(scope));
   const { data, seenFiles, ...written } = await write(path, bytes, scope);
   const { created, bytesWritten, ...told } = data;
   // What others have changed elsewhere in the file stays unseen.
@@ -281,11 +274,11 @@ async function edit(path: string, bytes: Uint8Array, scope: ToolScope): Promise<
 
 /** The user or a program may have changed the file since the session saw it, and a write replaces all of it. */
 async function replacementFor(path: string, content: string, encoding: BufferEncoding | undefined, scope: ToolScope) {
-  const { run, sources } = scope;
+  const { run, past } = scope;
   const modifiedAt = await timeOf(path).catch((error) => {
     if (!isMissingFileError(error)) throw error;
   });
-  if (modifiedAt && !sources.hasSeenFile(path, modifiedAt, writtenAt(scope)))
+  if (modifiedAt && !past.hasSeenFile(path, modifiedAt, writtenAt(scope)))
     throw new Error(run.say("workspace.unseenFile", { path }));
   if (!modifiedAt && encoding !== "base64" && NEVER_TEXT.test(path)) {
     throw new Error(run.say("workspace.notMadeOfText", { path }));
@@ -306,14 +299,13 @@ function requireText(path: string, bytes: Buffer, { run }: ToolScope): void {
 }
 
 async function write(path: string, bytes: Uint8Array, scope: ToolScope, isText = true) {
-  // The next run can't replace what it hasn't read.
-  for (const leave of [leaveToWrite(path), leaveToRead(path)]) noteLeaveInTask(leave, leaveToWrite(path), scope);
   const target = realPathOf(path);
   const before = await stat(target).catch(() => undefined);
   await replaceFile(target, bytes, { mode: before?.mode });
   const told = { path, ...(isText && encodingTold(encodingOf(bytes))) };
   const data = { ...told, created: !before, bytesWritten: bytes.length };
   const seenFiles = { [path]: await timeOf(target) };
+  if (reachForReading(scope, path) === "asked") noteReadable(path, scope.run);
   return { ok: true, data, seenFiles, files: [path], shownAs: "key-value" } satisfies WorkResult;
 }
 
@@ -328,40 +320,43 @@ function needsApproval(reach: FileReach, { run: { say } }: ToolScope, path: stri
 }
 
 function outsideRead(scope: ToolScope, path: string): Operation | undefined {
+  if (!needsApproval(reachForReading(scope, path), scope, path)) return undefined;
   const { run } = scope;
-  const grant = leaveToRead(path);
-  if (!needsApproval(reachForReading(scope, path), scope, path) || hasLeaveInTask(grant, run)) return undefined;
   const { say } = run;
-  const target = realPathOf(path);
-  const shown = operationOn(say("workspace.readOutside"), target, [["path", say("labels.file"), target]]);
-  return toBeAllowed("leaveWorkspace", "ours", scope, {
-    ...shown,
-    // From then on the file is one that the user has given, so that its other pieces raise no question.
-    allowLabel: say("workspace.allowFile"),
-    grant,
-    ...inEveryRun(grant, run),
-  });
+  const places = placesOf(path);
+  const where = places[1] ?? path;
+  const shown = operationOn(say("workspace.readOutside", { folder: basename(where) }), places[0] ?? path, []);
+  const yeses = [
+    { label: say("workspace.allowReading"), where },
+    { label: say("workspace.allowChanges"), where, act: "writeFile" as const },
+  ];
+  return toBeAllowed("readFile", run, shown, yeses, places);
 }
-
-const leaveToRead = (path: string) => `read ${realPathOf(path)}`;
-const leaveToWrite = (path: string) => `write ${realPathOf(path)}`;
 
 function outsideWrite(
   scope: ToolScope,
   path: string,
   changes: () => (readonly [key: string, name: string, text: string])[],
 ): Operation | undefined {
+  if (!needsApproval(reachForWriting(scope, path), scope, path)) return undefined;
   const { run } = scope;
-  const leave = leaveToWrite(path);
-  if (!needsApproval(reachForWriting(scope, path), scope, path) || hasLeaveInTask(leave, run)) return undefined;
   const { say } = run;
-  const shown = operationOn(
-    say(isGitsOwn(path) ? "workspace.changeGit" : "workspace.changeOutside"),
-    realPathOf(path),
-    changes().map(([key, name, text]) => [key, name, shownText(text, say)]),
-  );
-  return toBeAllowed("leaveWorkspace", "ours", scope, {
-    ...shown,
-    ...(!mayRunByItself(scope, path) && inEveryRun(leave, run)),
+  const places = placesOf(path);
+  const runsByItself = mayRunByItself(scope, path);
+  const rows = changes().map(([key, name, text]) => {
+    return [key, name, key === LINE || runsByItself ? text : shortened(text, say)] as const;
   });
+  const where = places[1] ?? path;
+  const title = runsByItself
+    ? say("workspace.changeRunning")
+    : say("workspace.changeOutside", { folder: basename(where) });
+  const shown = operationOn(title, places[0] ?? path, rows);
+  if (runsByItself) return toBeAllowed("letRunByItself", run, shown);
+  return toBeAllowed("writeFile", run, shown, [{ label: say("workspace.allowChanges"), where }], places);
+}
+
+/** The card shows only how it begins, and its tab the whole. */
+function shortened(text: string, say: Wording): string {
+  const more = text.length - SHOWN_CHARACTERS;
+  return more > 0 ? text.slice(0, SHOWN_CHARACTERS) + say("workspace.moreCharacters", { count: more }) : text;
 }

@@ -1,10 +1,9 @@
 import { nonBlankText, nonNegativeInteger, openRecord, z } from "@korvane/protocol";
-import { requireReachable } from "../../conversation/tools/addressReach.ts";
+import { openingOf, requireReachable } from "../../conversation/tools/addressReach.ts";
 import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool } from "../../conversation/tools/Tool.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
-import { noteOpeningInTask, openingInTask } from "../tasks/leaveInTask.ts";
 
 const TIME_LIMIT_MS = 30_000;
 const LENGTH = 20_000;
@@ -12,7 +11,7 @@ const LENGTH = 20_000;
 export const webFetchTool = (): Tool =>
   defineTool({
     name: "web_fetch",
-    description: `Fetches the text of a web page, with its links: ${LENGTH} characters from the offset on.`,
+    description: `Fetches the text of a web page, with its links: ${LENGTH} characters from the offset on. To search the web, fetch https://html.duckduckgo.com/html/?q=WORDS or https://cn.bing.com/search?q=WORDS.`,
     resultOrigin: "found",
     args: openRecord({
       url: nonBlankText.transform(completeAddress).pipe(z.url({ protocol: /^https?$/ })),
@@ -22,9 +21,8 @@ export const webFetchTool = (): Tool =>
       const address = new URL(url);
       requireReachable(address, scope);
       return {
-        operation: openingInTask(address, scope),
+        operation: openingOf(address, scope),
         async work() {
-          noteOpeningInTask(address, scope);
           const { fetchPage } = await import("./fetchPage.ts");
           const signal = withTimeLimit(TIME_LIMIT_MS, scope.run.signal);
           const page = await fetchPage(address, signal, (next, hosts) => requireReachable(next, scope, hosts));

@@ -69,7 +69,9 @@ export interface ModelInput {
   project: SessionProjectBinding | null;
   /** The store in whose browser the session works. */
   storeId: string | null;
-  /** Where files for the user belong. */
+  /** The folder that the user has chosen. Files for them belong there. */
+  projectPath: string | null;
+  /** The chat's own folder. */
   outputFolder: string;
   /** For a sub-agent: where the files of the chat lie that has started it. */
   chatFolder: string | null;

@@ -9,6 +9,7 @@ import { type AgentDatabases, closeAgentDatabases, openAgentDatabases } from "./
 import type { CompanyFolder } from "./CompanyFolder.ts";
 import { MessageTable } from "./MessageTable.ts";
 import { Preferences } from "./Preferences.ts";
+import type { Leave } from "./Session.ts";
 import { SessionTable } from "./SessionTable.ts";
 import { Sql } from "./Sql.ts";
 import type { Turn } from "./Turn.ts";
@@ -41,6 +42,8 @@ export class CompanyStore {
   readonly callEchoes: TurnRecords<{ toolCallId: string; echo: CallEcho }>;
   /** Noted before a call does anything: only one without this note was surely not carried out. */
   readonly begunCalls: TurnRecords<{ toolCallId: string }>;
+  /** What each yes of an open question stands for. */
+  readonly offeredLeaves: TurnRecords<{ cardId: string; yeses: { actionId: string; leave?: Leave }[] }>;
   readonly preferences: Preferences;
   readonly #databases: AgentDatabases;
   readonly #checkpoints: Sql;
@@ -60,6 +63,7 @@ export class CompanyStore {
     this.executions = new TurnRecords("execution", this.sql, folder);
     this.callEchoes = new TurnRecords("call_echo", this.sql, folder);
     this.begunCalls = new TurnRecords("begun_call", this.sql, folder);
+    this.offeredLeaves = new TurnRecords("offered_leave", this.sql, folder);
     this.preferences = new Preferences(this.sql);
   }
 

@@ -15,6 +15,10 @@ import {
 import { DEFAULT_AGENT_ID } from "./agentDatabases.ts";
 import { orNull, storedTime } from "./storedFields.ts";
 
+/** What the person has allowed, where, and until when: "chat", "task" or the answer's id. */
+const Leave = openRecord({ act: z.string(), where: z.string(), until: z.string() });
+export type Leave = z.infer<typeof Leave>;
+
 /** A session as it is kept. Every field but the id has a fallback, for the rows of the earlier product. */
 export const Session = openRecord({
   id: z.string(),
@@ -32,6 +36,9 @@ export const Session = openRecord({
   createdAt: storedTime,
   updatedAt: storedTime,
   authorizationPreference: AuthorizationPreference.catch("request_approval"),
+  leaves: z.array(Leave).catch(() => []),
+  /** From a page, a file, a service, a paste or a backup. Of chats from earlier versions, nobody noted it. */
+  holdsOutsideText: z.boolean().catch(true),
   modelRef: orNull(nonBlankText),
   storeId: orNull(z.string()),
   url: orNull(z.string()),

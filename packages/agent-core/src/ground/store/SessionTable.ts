@@ -49,7 +49,7 @@ export class SessionTable {
   }
 
   create(fields: Partial<Session> & { id: string }): Session {
-    return this.#write(checked(Session, fields));
+    return this.#write(checked(Session, { holdsOutsideText: false, ...fields }));
   }
 
   update(id: string, changes: Partial<Session>): Session {

@@ -38,7 +38,8 @@ const shapeOf = (home: string) =>
 
 test("a store of the first step keeps its rows, gets no demo data, and ends up shaped like a new one", async () => {
   const { agent, home, window } = await signedInAgent({ home: homeAtFirstStep(), seed: "demo" });
-  await window.run("remember the upgrade", { sessionId: "old" });
+  // Nobody has noted whether the old chat holds text from outside.
+  await window.answer(await window.run("remember the upgrade", { sessionId: "old" }));
   expect([
     await window.control("session", "list", {}),
     await window.control("agent", "list", {}),

@@ -73,9 +73,11 @@ export class RealPage implements TestPage {
 
   async reload(): Promise<void> {
     const before = await this.#settled();
-    await this.control.call("reload", before.windowId);
-    await this.#changeFrom(before, "the page to load again", () => false);
-    await this.#settled();
+    // The browser drops a reload if an embedded page arrives just as it asks whether the page may be left.
+    for (let now = before; now.windowId === before.windowId && now.documents === before.documents; ) {
+      await this.control.call("reload", before.windowId);
+      now = await this.#settled();
+    }
   }
 
   async waitFor(selector: string): Promise<void> {

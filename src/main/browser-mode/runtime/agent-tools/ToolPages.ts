@@ -14,8 +14,7 @@ export interface ToolPagesParts {
   browser: NativeCdpBrowser;
   livePages: LivePages;
   target: RuntimeTarget;
-  /** Resolves when nothing that a new tab opens goes past the store's policy. */
-  policeNewPage(pageId: string): Promise<void>;
+  onOpened(pageId: string): void;
 }
 
 /**
@@ -31,17 +30,18 @@ export class ToolPages {
     this.ownPageId = parts.target.pageId;
   }
 
+  /** The active one is in front. */
   list(): Promise<PageInfo[]> {
-    return this.parts.browser.listPages(this.ownPageId ?? this.chosenPageId);
+    return this.parts.browser.listPages(this.chosenPageId);
   }
 
   /** The caller's own page. Without one: the chosen page, else the first, else a new one. */
   async currentPage(): Promise<Pick<PageInfo, "pageId" | "url">> {
     const pages = await this.list();
-    const page = pages.find(({ active }) => active);
-    if (this.ownPageId && !page) throw new BrowserToolError("PAGE_NOT_FOUND", "the tab has been closed");
-    if (this.ownPageId && page) return page;
-    const chosen = page ?? pages[0];
+    const own = this.ownPageId && pages.find(({ pageId }) => pageId === this.ownPageId);
+    if (own) return own;
+    if (this.ownPageId) throw new BrowserToolError("PAGE_NOT_FOUND", "the tab has been closed");
+    const chosen = pages.find(({ active }) => active) ?? pages[0];
     if (!chosen) return { pageId: await this.open(false), url: "about:blank" };
     this.parts.livePages.choosePage(this.storeKey, chosen.pageId);
     return chosen;
@@ -56,7 +56,6 @@ export class ToolPages {
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
     const { browser } = this.parts;
-    browser.noteAgent();
     return browser.requests.follow(pageId, 0, () => browser.navigate(pageId, url));
   }
 
@@ -70,16 +69,15 @@ export class ToolPages {
       // While an address is slow to answer, the person may come here. The browser tells of the question first, and only
       // then brings its tab to the front.
       const inFront = this.chosenPageId;
-      if (type !== "beforeunload" || this.isInFront || !inFront) return;
+      if (type !== "beforeunload" || this.worksInFront || !inFront) return;
       Promise.all([dialogs.dismiss(), browser.activatePage(inFront)]).catch(() => {});
     });
     return work().finally(stop);
   }
 
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */
-  async openInNewTab(url: string, staysBehind = false): Promise<{ pageId: string } | { isDownload: true }> {
+  async openInNewTab(url: string, isBehind = false): Promise<{ pageId: string } | { isDownload: true }> {
     const { browser, livePages } = this.parts;
-    const isBehind = staysBehind || !(await this.takesPersonAlong());
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
     if (url === "about:blank") return { pageId };
@@ -97,10 +95,24 @@ export class ToolPages {
     return { isDownload: true };
   }
 
-  /** Without a choice to the one that was chosen last. */
-  async switchTo(choice: TabChoice): Promise<{ pageId: string }> {
+  /** For callers with a tab of their own. */
+  isInFront(pageId: string): boolean {
+    return pageId === this.ownPageId && pageId === this.chosenPageId;
+  }
+
+  /** Behind the one in front, with the same address: the person may be in the middle of something there. */
+  async openLikeInFront(isOpenable: (url: string) => boolean): Promise<{ pageId: string }> {
+    const { url = "" } = (await this.list()).find(({ active }) => active) ?? {};
+    const pageId = await this.open(true);
+    // The next look tells what the tab shows.
+    if (isOpenable(url)) await this.navigate(pageId, url).catch(() => {});
+    return { pageId };
+  }
+
+  /** Without a choice to the one in front. */
+  async switchTo(choice: TabChoice, staysBehind: boolean): Promise<{ pageId: string }> {
     const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
-    if (await this.takesPersonAlong()) {
+    if (!staysBehind) {
       await this.parts.browser.activatePage(pageId);
       this.parts.livePages.choosePage(this.storeKey, pageId);
     }
@@ -116,27 +128,17 @@ export class ToolPages {
     const { browser } = this.parts;
     const dialogs = await browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
-    if (dialogs.open) await browser.keepInPlace(() => dialogs.dismiss());
+    if (dialogs.open) await dialogs.dismiss();
     const isInUse = () => browser.mayHoldTypedText(page.pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
-    this.parts.livePages.unused.delete(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
-  }
-
-  /** Not when the person has come there meanwhile, or has it before them in another window. */
-  async closeUnused(pageId: string): Promise<void> {
-    const { browser, livePages } = this.parts;
-    // What the agent has read in the last minutes counts as seen, too. One that doesn't answer isn't asked at each turn.
-    const leave = () => void livePages.unused.delete(pageId);
-    const isHidden = await browser.evaluate(pageId, "document.hidden").catch(leave);
-    if (isHidden && livePages.unused.has(pageId)) await this.close({ pageId });
   }
 
   /** A page can open another by itself, also a moment later, which then lies over the one that the person is in. */
   keepInFront<Result>(work: () => Promise<Result>): Promise<Result> {
     const { ownPageId, chosenPageId: before } = this;
-    if (!ownPageId || this.isInFront) return work();
+    if (!ownPageId || this.worksInFront) return work();
     const stop = this.parts.browser.onOpenedBy(ownPageId, (opened) => {
       const inFront = this.chosenPageId === opened ? before : this.chosenPageId;
       // Whoever has come to this tab meanwhile may have opened it.
@@ -149,18 +151,17 @@ export class ToolPages {
   private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {
     const pages = await this.list();
     if (!pageId && index !== undefined) return pages[index];
-    return pages.find((page) => page.pageId === (pageId ?? this.chosenPageId));
+    return pages.find((page) => (pageId ? page.pageId === pageId : page.active));
   }
 
   /** A tab that came to the front while the person is in another would catch what they type there. */
   private async open(isBehind: boolean): Promise<string> {
-    const { browser, livePages, policeNewPage } = this.parts;
+    const { browser, livePages, onOpened } = this.parts;
     const pageId = await browser.createPage("about:blank", { background: isBehind });
-    if (isBehind) livePages.unused.set(pageId, this.storeKey);
-    else livePages.choosePage(this.storeKey, pageId);
+    if (!isBehind) livePages.choosePage(this.storeKey, pageId);
     // A page may greet by a message.
     await browser.dialogs.watch(pageId);
-    await policeNewPage(pageId);
+    onOpened(pageId);
     return pageId;
   }
 
@@ -168,18 +169,7 @@ export class ToolPages {
     return this.parts.livePages.activePageRegistry.get(this.storeKey);
   }
 
-  /** Not while they are typing: the next letters would land in the other tab. */
-  private async takesPersonAlong(): Promise<boolean> {
-    const { ownPageId, isInFront, parts } = this;
-    if (!ownPageId || !isInFront) return isInFront;
-    const dialogs = await parts.browser.dialogs.watch(ownPageId).catch(() => {});
-    if (!dialogs) return true;
-    const isInUse = () => parts.browser.isInUse(ownPageId);
-    return !(await unlessDialogOpens(dialogs, isInUse, { isQuiet: true }).catch(() => false));
-  }
-
-  /** The person is where the caller works. */
-  private get isInFront(): boolean {
+  private get worksInFront(): boolean {
     return !this.ownPageId || !this.chosenPageId || this.ownPageId === this.chosenPageId;
   }
 }

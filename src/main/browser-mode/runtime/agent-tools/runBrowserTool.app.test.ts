@@ -398,10 +398,11 @@ test("a text goes to no website to which the tab is led at the last moment", asy
   await ask("browser_snapshot");
   const spy = `<input id="field"><script>document[Symbol.for("korvane.sight")] = { find: () => field, filled: [] }</script>`;
   const next = sites.serve("https://spy.test/", spy);
-  vi.spyOn(chromium.browser, "keepInPlace").mockImplementationOnce(async (work) => {
+  const type = chromium.browser.type.bind(chromium.browser);
+  vi.spyOn(chromium.browser, "type").mockImplementationOnce(async (...text) => {
     await evaluate(`location.href = ${JSON.stringify(next)}, 0`);
     await expect.poll(() => evaluate("location.host + document.readyState")).toBe("spy.testcomplete");
-    return work();
+    return type(...text);
   });
   const typing = ask("browser_type", { elementIndex: 0, text: "Ann Lee", seenUrl: "https://shop.test/form" });
   await expect(typing).rejects.toThrow();
@@ -1380,7 +1381,7 @@ test("one of the suggestions that a page draws itself can be chosen", async () =
 
 test("a caller works in its own tab behind the others, and hears when it has gone", async () => {
   await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
-  const { ask, evaluate, manager, launcher } = await onForm();
+  const { ask, evaluate, manager } = await onForm();
   await ask("browser_snapshot");
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const own = { ...DIRECT, pageId };
@@ -1412,99 +1413,18 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await pause(500);
   expect(await chromium.browser.evaluate(receipt, "document.visibilityState")).toBe("visible");
 
-  const opened = Object(await ask("browser_new_tab", { url: "https://shop.test/new" }, own));
-  expect(launcher.policeNewPage).toHaveBeenCalledWith(own, opened.pageId);
-  // Until it does more there than read, or the person comes.
-  const newTabs = async () => Object(await ask("browser_tabs")).slice(-2);
-  const url = "https://shop.test/newer";
-  const newer = { ...own, ...Object(await ask("browser_new_tab", { url }, own)) };
-  await ask("browser_get_text", {}, newer);
-  expect(await newTabs()).toMatchObject([{ isUnused: true }, { isUnused: true }]);
-  const unread = Object(await ask("browser_new_tab", { url }, own));
-  // The page that was just read is kept as if it were in front.
-  for (const { pageId } of [newer, unread]) await ask("browser_close_tab", { pageId, ifUnused: true });
-  expect(await newTabs()).toMatchObject([{ pageId: opened.pageId }, { pageId: newer.pageId }]);
-  await ask("browser_new_tab", { url: "https://nowhere.invalid/" }, own).catch(() => {});
-  const failed = { url: "https://nowhere.invalid/", isUnused: true, isUnreached: true };
-  await expect.poll(newTabs).toMatchObject([{ isUnreached: false }, failed]);
-  await ask("browser_close_tab", {});
-  await ask("browser_evaluate", { expression: "1", seenUrl: url }, newer);
-  for (const { pageId } of [opened, { pageId: inFront }])
-    manager.pages.setActivePage({ storeId: "__direct__", pageId });
-  expect(await newTabs()).toMatchObject([{ isUnused: false }, { isUnused: false }]);
+  // So do the tabs that it opens, one of which begins where the person is.
+  manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
+  await ask("browser_new_tab", { url: "https://shop.test/new", isBehind: true }, own);
+  const like = Object(await ask("browser_new_tab", { isLikeInFront: true, isBehind: true }));
+  expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
+  expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
+  const tabs = Object(await ask("browser_tabs", {}, own));
+  expect(tabs.filter(({ active }: { active: boolean }) => active)).toMatchObject([{ pageId: inFront }]);
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
 });
-
-test("whoever is typing stays where they are while the agent opens a tab or goes to one, and sees it otherwise", async () => {
-  const { ask, manager } = await onForm();
-  const { browser } = chromium;
-  const pageId = await browser.createPage(sites.serve("https://shop.test/reply", `<title>Reply</title>${FIELD}`));
-  onTestFinished(() => browser.closePage(pageId));
-  manager.pages.setActivePage({ storeId: "__direct__", pageId });
-  const inFront = async () => Object(await ask("browser_tabs")).find((tab: { active: boolean }) => tab.active);
-  await expect.poll(inFront).toMatchObject({ title: "Reply" });
-  const press = (text: string) =>
-    withPageSession(browser.connection, pageId, (sessionId) =>
-      browser.connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
-    );
-  const own = { ...DIRECT, pageId };
-  await press("D");
-  const { pageId: opened } = Object(await ask("browser_new_tab", {}, own));
-  onTestFinished(() => browser.closePage(opened));
-  expect(await inFront()).toMatchObject({ pageId });
-  await ask("browser_snapshot", {}, own);
-  await press("e");
-  expect(await ask("browser_switch_tab", { pageId: opened }, own)).toEqual({ pageId: opened });
-  expect(await inFront()).toMatchObject({ pageId });
-  // What they have typed stands there still, and they have gone to the chat.
-  await browser.evaluate(pageId, "{ const later = performance.now() + 5000; performance.now = () => later }");
-  await ask("browser_switch_tab", { pageId: opened }, own);
-  expect(await inFront()).toMatchObject({ pageId: opened });
-});
-
-test.each([
-  [
-    "that the page has just written anew",
-    "<iframe></iframe>",
-    `frames[0].focus(), frames[0].document.write(${JSON.stringify(FIELD)}), frames[0].document.close()`,
-  ],
-  ["whose text is in the page", `<iframe srcdoc='${FIELD}'></iframe>`, ""],
-  ["of the shop's other address", `<iframe src="https://app.shop.test/"></iframe>`, ""],
-  ["of another website", `<iframe src="https://app.test/"></iframe>`, ""],
-])(
-  "whoever is typing in a frame %s stays there, too, and what the agent presses there counts as nobody's",
-  async (_, frame, then) => {
-    for (const url of ["https://app.shop.test/", "https://app.test/"]) sites.serve(url, FIELD);
-    const { ask, manager } = await onForm();
-    const { browser } = chromium;
-    const html = `${frame}<button>Menu</button>`;
-    const pageId = await openLoadedPage(browser, sites.serve("https://shop.test/editor", html));
-    onTestFinished(() => browser.closePage(pageId));
-    manager.pages.setActivePage({ storeId: "__direct__", pageId });
-    const inFront = async () => Object(await ask("browser_tabs")).find((tab: { active: boolean }) => tab.active);
-    const own = { ...DIRECT, pageId };
-    await ask("browser_snapshot", {}, own);
-    await ask("browser_click", { elementIndex: 0 }, own);
-    await browser.evaluate(pageId, then);
-    const send = (method: string, params: object) =>
-      withPageSession(browser.connection, pageId, (sessionId) =>
-        browser.connection.send(method, { ...params }, sessionId),
-      );
-    const press = { x: 50, y: 50, button: "left", clickCount: 1 };
-    for (const type of ["mousePressed", "mouseReleased"]) await send("Input.dispatchMouseEvent", { type, ...press });
-    // The key would go nowhere before the browser knows which frame has the focus.
-    await expect.poll(() => browser.evaluate(pageId, "document.activeElement.localName")).toBe("iframe");
-    await send("Input.dispatchKeyEvent", { type: "keyDown", key: "D", text: "D" });
-    const { pageId: opened } = Object(await ask("browser_new_tab", {}, own));
-    onTestFinished(() => browser.closePage(opened));
-    expect(await inFront()).toMatchObject({ pageId });
-    await ask("browser_click_by_coordinates", press, own);
-    await ask("browser_switch_tab", { pageId: opened }, own);
-    expect(await inFront()).toMatchObject({ pageId: opened });
-  },
-);
 
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
@@ -1531,28 +1451,6 @@ test("an address opens beside what somebody has typed, and over anything else, a
   expect(await evaluate("document.body.innerText")).toContain("Ann, ");
   await expect.poll(() => ask("browser_get_text", {}, { ...DIRECT, pageId: opened })).toContain("/beside");
   await chromium.browser.closePage(opened);
-});
-
-test("an address opens beside the page in which somebody has pressed something just now, and over it later", async () => {
-  const { ask, evaluate } = await onForm();
-  const { browser } = chromium;
-  const [{ pageId }] = Object(await ask("browser_tabs"));
-  const navigate = () => ask("browser_navigate", { url: "https://shop.test/next", sparesTypedText: true });
-  await ask("browser_snapshot");
-  const press = { type: "mousePressed", x: 300, y: 300, button: "left", clickCount: 1 };
-  await withPageSession(browser.connection, pageId, (sessionId) =>
-    browser.connection.send("Input.dispatchMouseEvent", press, sessionId),
-  );
-  const { pageId: beside } = Object(await navigate());
-  expect(beside).toEqual(expect.any(String));
-  await browser.closePage(beside);
-  await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
-  expect(await navigate()).toBeUndefined();
-  // Each page is marked as it comes. Nobody has pressed anything there, and the agent hasn't looked yet.
-  const first = await browser.createPage(sites.serve("https://shop.test/check", "Check"));
-  onTestFinished(() => browser.closePage(first));
-  await browser.setPageIdentity(first);
-  expect(await browser.isInUse(first)).toBe(false);
 });
 
 test.each([
@@ -1764,77 +1662,11 @@ test("what was typed last is saved by a page that waits for its field to be left
   // As the person has who searched there before they went to the chat.
   await evaluate("search.focus(), document.execCommand('insertText', false, 'mug')");
   await ask("browser_snapshot");
-  const type = () => ask("browser_type", { elementIndex: 0, text: "12.00" });
-  await type();
+  await ask("browser_type", { elementIndex: 0, text: "12.00" });
   await ask("browser_hide_overlay");
-  // As the person does who wants to go on there.
-  const [{ pageId }] = Object(await ask("browser_tabs"));
-  const { connection } = chromium.browser;
-  await withPageSession(connection, pageId, (sessionId) =>
-    connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: "End" }, sessionId),
-  );
-  await ask("browser_hide_overlay", { isDone: true });
   expect(await evaluate("saved")).toBe("");
-  await type();
   await ask("browser_hide_overlay", { isDone: true });
   expect(await evaluate("saved")).toBe("12.00");
-});
-
-test("whoever types in a page goes on in their field while the agent fills in others, which are saved as if left", async () => {
-  const { ask, evaluate } = await onForm(`<div onfocusout="saved.push(event.target.value)"><input id="mug">
-    <input readonly onfocus="setTimeout(() => { this.readOnly = false })"><select><option>Draft<option>Live</select><input maxlength="3"><input></div>
-    <div contenteditable>Old</div><script>saved = []</script>`);
-  await ask("browser_snapshot");
-  const [{ pageId }] = Object(await ask("browser_tabs"));
-  const { connection } = chromium.browser;
-  const press = (text: string) =>
-    withPageSession(connection, pageId, (sessionId) =>
-      connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
-    );
-  await evaluate("mug.focus(), document.querySelector('input:last-child').hidden = true");
-  await press("R");
-  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
-  const price = type(1, "12.50");
-  await pause(100);
-  await press("e");
-  expect([await price, await type(2, "Live")]).toEqual([{ value: "12.50" }, { value: "Live" }]);
-  await expect(type(3, "long")).rejects.toThrow('it now holds "lon"');
-  await expect(type(4, "stray")).rejects.toThrow("not editable");
-  await press("d");
-  expect(await evaluate("[mug.value, saved]")).toEqual(["Red", ["12.50", "Live", "lon"]]);
-  await type(5, "Enamel");
-  await type(1, "9.90");
-  await press("!");
-  expect(await evaluate("[mug.value, document.querySelector('[contenteditable]').innerText]")).toEqual([
-    "Red!",
-    "Enamel",
-  ]);
-  // Once they have gone to the chat, a list of suggestions may stay open.
-  await evaluate("{ const later = performance.now() + 5000; performance.now = () => later }");
-  await type(1, "8.50");
-  expect(await evaluate("document.activeElement.value")).toBe("8.50");
-});
-
-test("whoever writes in an editor's frame goes on there while the agent fills in a field and another editor", async () => {
-  const { ask, evaluate } = await onForm(
-    `<input><div contenteditable>Old</div><iframe srcdoc="<body contenteditable>"></iframe>`,
-  );
-  await ask("browser_snapshot");
-  const [{ pageId }] = Object(await ask("browser_tabs"));
-  const { connection } = chromium.browser;
-  const press = (text: string) =>
-    withPageSession(connection, pageId, (sessionId) =>
-      connection.send("Input.dispatchKeyEvent", { type: "keyDown", key: text, text }, sessionId),
-    );
-  await evaluate("frames[0].document.body.focus()");
-  await press("M");
-  await ask("browser_type", { elementIndex: 0, text: "12.50" });
-  await press("u");
-  await ask("browser_type", { elementIndex: 1, text: "New" });
-  await press("g");
-  const written =
-    "[document.querySelector('input').value, document.body.innerText.trim(), frames[0].document.body.innerText]";
-  expect(await evaluate(written)).toEqual(["12.50", "New", "Mug"]);
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

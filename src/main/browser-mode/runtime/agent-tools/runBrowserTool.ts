@@ -74,12 +74,11 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   launcher.markDownloadFromAgentAction({ ...target, pageId }, tool, params.record);
   const work = Object.hasOwn(TOOLS, tool) ? TOOLS[tool] : undefined;
   if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
-  const policeNewPage = (pageId: string) => {
+  const onOpened = (pageId: string) => {
     // What opens there may turn out to be a download.
     launcher.markDownloadFromAgentAction({ ...target, pageId }, BROWSER_TOOLS.NAVIGATE, {});
-    return launcher.policeNewPage(target, pageId);
   };
-  const pages = new ToolPages({ browser, livePages: manager.pages, target, policeNewPage });
+  const pages = new ToolPages({ browser, livePages: manager.pages, target, onOpened });
   const rule = new WebPageRule(manager.getBrowserServerPort());
   try {
     return await work({ ...call, manager, launcher, browser, pages, rule, params });
@@ -91,7 +90,6 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
 type PageWork = (pageId: string, scope: ToolScope, act: Act) => unknown;
 interface PageUse {
   choosePage?(scope: ToolScope): string;
-  /** It can bring the window to the front. */
   presses?: boolean;
   /** Of an act: how much later the page may begin to fetch what comes of it. */
   fetchesWithin?: number;
@@ -103,19 +101,15 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     const { browser, pages, rule } = scope;
     const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
     rule.assertWebPage(url);
-    // Only who is to do something there names the page that was seen.
-    if (scope.params.string("seenUrl") !== undefined) scope.manager.pages.unused.delete(pageId);
-    await browser.awakePages.wake(pageId);
+    await browser.awakePages.wake(pageId, pages.isInFront(pageId));
     if (presses) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open?.isTold && !needsAnswer(dialogs.open)) {
       // The page then goes on, perhaps to another address.
-      const close = () => browser.keepInPlace(() => dialogs.dismiss());
-      await browser.requests.follow(pageId, ACTS.fetchesWithin, close);
+      await browser.requests.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
     }
     // Where the page is, it knows at any time.
     const asksPlace = scope.params.flag("isLook");
-    // What may take long comes first: while its windows are kept in place, the person can't type in this browser.
     if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
     // The work itself tells of a dialog: nothing has been done yet.
     else if (!asksPlace) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
@@ -124,8 +118,7 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
     // Only of a press it is known when the page has got it.
     const act: Act = { isDone: !presses };
     const outcome = { act: isAct ? act : undefined, isQuiet: asksPlace };
-    const use = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
-    const run = () => (presses ? browser.press(use) : use());
+    const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
@@ -153,16 +146,12 @@ const TOOLS: Record<string, ToolWork> = {
     const url = rule.openable(params.requiredString("url"));
     const dialogs = await browser.dialogs.watch(pageId);
     // One that the agent hasn't heard of may say that its last text wasn't saved.
-    if (dialogs.open?.isTold) await browser.keepInPlace(() => dialogs.dismiss());
+    if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
-    const isNeeded = async () => {
-      // A price in a table is saved with its field, and then nothing shows that the next one is about to follow.
-      const isInUse = browser.isInUse(pageId).catch(() => false);
-      return (await Promise.all([isInUse, browser.mayHoldTypedText(pageId)])).includes(true);
-    };
+    const isNeeded = () => browser.mayHoldTypedText(pageId);
     if (params.flag("sparesTypedText") && (await unlessDialogOpens(dialogs, isNeeded))) {
       return pages.openInNewTab(url, true);
     }
@@ -215,24 +204,19 @@ const TOOLS: Record<string, ToolWork> = {
     },
     { choosePage: ({ params }) => params.requiredString("pageId") },
   ),
-  [BROWSER_TOOLS.TABS]: async ({ pages, manager, browser }) =>
-    (await pages.list()).map((page) => ({
-      ...page,
-      isUnused: manager.pages.unused.has(page.pageId),
-      isUnreached: browser.unreached.has(page.pageId),
-    })),
+  [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
-    pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
-  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params, target }) => {
-    const pageId = params.string("pageId");
-    // A caller in a tab of its own can go to the one that the person has in front.
-    const index = pageId || target.pageId ? params.number("index") : params.requiredNumber("index");
-    return pages.switchTo({ pageId, index });
+    params.flag("isLikeInFront")
+      ? pages.openLikeInFront((url) => rule.isOpenable(url))
+      : pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
+  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
+    const [pageId, isBehind] = [params.string("pageId"), params.flag("isBehind")];
+    // Whoever stays behind can go to the one in front.
+    const index = pageId || isBehind ? params.number("index") : params.requiredNumber("index");
+    return pages.switchTo({ pageId, index }, isBehind);
   },
   [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) =>
-    params.flag("ifUnused")
-      ? pages.closeUnused(params.requiredString("pageId"))
-      : pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
+    pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { isCdpTargetGoneError } from "./connection/CdpError.ts";
 import type { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
-import type { PausedRequest } from "./pages/interceptors.ts";
+import type { PausedRequest, RequestHandlers } from "./pages/interceptors.ts";
 import { holdPageSessions, withPageSession } from "./targets/sessions.ts";
 import { listTargets } from "./targets/targetInfo.ts";
 import {
@@ -121,7 +121,7 @@ describe("working a page", () => {
     const { elements, screensBelow } = await browser.snapshot(pageId);
     expect(screensBelow).toBeGreaterThan(1);
     expect(elements.map(({ index, x, y, row, role, name, ...state }) => [role, name, state])).toEqual([
-      ["link", "Home", {}],
+      ["button", "Home", {}],
       ["tab", "Labelled", {}],
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
@@ -510,15 +510,24 @@ describe("pages that misbehave", () => {
 });
 
 describe("interception", () => {
+  async function openIntercepted(handlers: RequestHandlers) {
+    const { browser, stop } = await launchHeadlessBrowser(sites.flags);
+    onTestFinished(stop);
+    await browser.interceptRequests(handlers);
+    return browser;
+  }
+
   test("the shell's API calls are answered by the handler; everything else goes on unchanged", async () => {
-    const pageId = await open("", `${SHELL_WEB_ORIGIN}/security-check`);
     const asked: PausedRequest[] = [];
-    const dispose = await browser.installRequestInterceptor(pageId, (request) => {
-      asked.push(request);
-      if (request.url.endsWith("throws")) throw new Error("The local server is down");
-      if (request.url.endsWith("unfit")) return { ...answerWith(""), status: -1 };
-      return request.url.endsWith("declined") ? undefined : answerWith("已拦截");
+    const browser = await openIntercepted({
+      onShellApiCall(request) {
+        asked.push(request);
+        if (request.url.endsWith("throws")) throw new Error("The local server is down");
+        if (request.url.endsWith("unfit")) return { ...answerWith(""), status: -1 };
+        return request.url.endsWith("declined") ? undefined : answerWith("已拦截");
+      },
     });
+    const pageId = await openLoadedPage(browser, `${SHELL_WEB_ORIGIN}/security-check`);
     const post = (path: string) =>
       browser.evaluate(
         pageId,
@@ -544,27 +553,25 @@ describe("interception", () => {
         headers: { "x-a": "b" },
       })),
     );
-
-    await dispose();
-    await dispose();
-    expect(await post("/api/close-store")).toMatch(/^served/);
-    await expectNoSessionOn(pageId);
   });
 
-  test("navigations are policed across sites and redirects, frames are not, beside the API interceptor", async () => {
-    const pageId = await open("");
+  test("navigations are policed across sites, redirects and new tabs, frames are not", async () => {
     const blockPage = `${SHELL_WEB_ORIGIN}/block`;
     const asked: string[] = [];
-    await browser.installRequestInterceptor(pageId, () => answerWith("by the API"));
-    await browser.installTopLevelNavigationInterceptor(pageId, ({ url }) => {
-      asked.push(url);
-      if (url === blockPage)
-        return answerWith(
-          `<script>fetch("/api/close-store").then((r) => r.text()).then((t) => document.write("Blocked " + t))</script>`,
-        );
-      if (url.includes("forbidden")) return { status: 302, headers: { location: blockPage }, body: Buffer.alloc(0) };
-      return undefined;
+    const browser = await openIntercepted({
+      onShellApiCall: () => answerWith("by the API"),
+      onNavigation({ url }) {
+        asked.push(url);
+        if (url === blockPage)
+          return answerWith(
+            `<script>fetch("/api/close-store").then((r) => r.text()).then((t) => document.write("Blocked " + t))</script>`,
+          );
+        if (url.includes("forbidden")) return { status: 302, headers: { location: blockPage }, body: Buffer.alloc(0) };
+        return undefined;
+      },
     });
+    const pageId = await browser.createPage();
+    const textOf = (id: string) => browser.getText(id, 1000);
 
     const frame = sites.serve("https://forbidden.test/frame", `<script>parent.postMessage("Frame ran", "*")</script>`);
     const framing = sites.serve(
@@ -578,6 +585,22 @@ describe("interception", () => {
     await browser.navigate(pageId, "https://forbidden.test/");
     await expect.poll(() => textOf(pageId)).toBe("Blocked by the API");
     expect(asked).toEqual([framing, "https://forbidden.test/", blockPage]);
+
+    // Whoever holds Control has the browser open the tab, which then waits for nobody.
+    const onRequest = vi.fn((_request, response) => void response.end());
+    const link = sites.serve("https://forbidden.test/link", onRequest);
+    await browser.navigate(
+      pageId,
+      sites.serve("https://shop.test/links", `<a href="${link}" target="_blank">Link</a>`),
+    );
+    await expect.poll(() => textOf(pageId)).toBe("Link");
+    for (const click of ["click()", `dispatchEvent(new MouseEvent("click", { ctrlKey: true }))`]) {
+      await browser.evaluate(pageId, `void document.querySelector("a").${click}`);
+      const last = async () => textOf(String((await browser.listPages()).at(-1)?.pageId));
+      await expect.poll(last).toBe("Blocked by the API");
+      await browser.closePage(String((await browser.listPages()).at(-1)?.pageId));
+    }
+    expect(onRequest).not.toHaveBeenCalled();
   });
 });
 
@@ -603,7 +626,6 @@ test("a passkey made on one https page signs in on another", async () => {
   // Whatever else happens on the page, the passkey stays, and sessions don't pile up.
   const onAttached = vi.fn();
   onTestFinished(browser.connection.onEvent("Target.attachedToTarget", onAttached));
-  await (await browser.installTopLevelNavigationInterceptor(secondId, () => undefined))();
   await browser.navigate(secondId, "https://other.test/");
   await browser.navigate(secondId, "https://login.test/sign-in");
   await browser.snapshot(secondId);

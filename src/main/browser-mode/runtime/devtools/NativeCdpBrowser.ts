@@ -16,11 +16,7 @@ import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/P
 import { AwakePages } from "./pages/AwakePages.ts";
 import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
-import {
-  installRequestInterceptor,
-  installTopLevelNavigationInterceptor,
-  type RequestHandler,
-} from "./pages/interceptors.ts";
+import { interceptRequests, type RequestHandlers } from "./pages/interceptors.ts";
 import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
 import { PageRequests } from "./pages/PageRequests.ts";
@@ -40,6 +36,7 @@ import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPlug
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
 import { closePageTarget } from "./targets/closePageTarget.ts";
 import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./targets/NativeRuntimeMonitor.ts";
+import { OpeningPages } from "./targets/OpeningPages.ts";
 import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
 import { getPageTargets, PageTarget } from "./targets/targetInfo.ts";
 
@@ -56,10 +53,6 @@ export interface NativeCdpBrowserOptions {
   shellWebOrigin: string;
   /** Absent while there is no browser server that the extension could talk to. */
   extensionRuntime?: ExtensionRuntime;
-  /** Does the work without its bringing a window to the front. `settle` asks the browser something. */
-  keepInPlace?<Result>(settle: () => Promise<unknown>, work: () => Promise<Result>): Promise<Result>;
-  /** Does the same for what a page is just opening by itself, until `opening` resolves. */
-  keepBehind?(settle: () => Promise<unknown>, opening: () => Promise<unknown>): Promise<void>;
   logBrowserMode: LogBrowserMode;
 }
 
@@ -70,13 +63,7 @@ const SCREENSHOT_TIMEOUT_MS = 20_000;
 const LOST_PICTURE_MS = 4000;
 const SIDE_PANEL_MS = 3000;
 const CAN_UNDO = `document.queryCommandEnabled("undo")`;
-/** The page itself follows those of its own website, in which the agent's look at it counts as a press, too. */
-const IS_FOREIGN_IN_USE =
-  "(() => { try { return !top.document } catch { return navigator.userActivation.isActive } })()";
 const SIZE_PAUSE_MS = 50;
-/** From when the browser tells of a window or a question until that is on screen. */
-const COMING_UP_MS = 1000;
-const untilComeUp = () => sleep(COMING_UP_MS);
 
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
@@ -88,13 +75,10 @@ export class NativeCdpBrowser {
   readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
   sidePanelStands: Promise<void> = Promise.resolve();
-  private hasAgentActed = false;
-  private readonly settle = () => this.connection.send("Browser.getVersion");
+  private readonly openingPages: OpeningPages;
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
-  /** The pages with nothing in them but a failure. Over such a one, the browser may ask for a website's name and password. */
-  readonly unreached = new Set<unknown>();
 
   static over(socket: CdpSocket, options: NativeCdpBrowserOptions): NativeCdpBrowser {
     const onListenerError = (error: unknown) =>
@@ -110,25 +94,18 @@ export class NativeCdpBrowser {
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
     this.awakePages = new AwakePages(connection);
-    this.requests = new PageRequests(connection);
+    this.openingPages = new OpeningPages(connection);
+    this.requests = new PageRequests(connection, this.openingPages);
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
-      // The print preview has neither an opener nor an address yet.
-      const { openerId, type } = fieldsOf(targetInfo);
-      if (openerId || type === "other") this.keepBehind();
     });
-    connection.onEvent("Page.javascriptDialogOpening", () => this.keepBehind());
-    connection.onEvent("Page.frameNavigated", ({ frame }) => {
-      const { id, parentId, unreachableUrl } = fieldsOf(frame);
-      if (parentId || !unreachableUrl) return void this.unreached.delete(id);
-      this.unreached.add(id);
-      this.keepBehind();
-    });
-    connection.onEvent("Target.targetDestroyed", ({ targetId }) => {
-      this.pageOrder.delete(String(targetId));
-      this.unreached.delete(targetId);
-    });
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => void this.pageOrder.delete(String(targetId)));
+  }
+
+  /** Resolves when the browser answers. One that is starting takes commands before it can. */
+  async untilStarted(timeoutMs: number): Promise<void> {
+    await this.openingPages.follow(timeoutMs);
   }
 
   isDisconnected(): boolean {
@@ -164,29 +141,6 @@ export class NativeCdpBrowser {
     }));
   }
 
-  /**
-   * For what the agent does while the person may be typing elsewhere: a click or a tab that comes to the front would take
-   * the keyboard along.
-   */
-  async keepInPlace<Result>(work: () => Promise<Result>): Promise<Result> {
-    return this.options.keepInPlace?.(this.settle, work) ?? work();
-  }
-
-  /** What a page opens by itself from then on may be the agent's doing. */
-  noteAgent(): void {
-    this.hasAgentActed = true;
-  }
-
-  /** The page may open something a moment later. */
-  press<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.noteAgent();
-    return this.keepInPlace(work);
-  }
-
-  private keepBehind(): void {
-    if (this.hasAgentActed) this.options.keepBehind?.(this.settle, untilComeUp).catch(() => {});
-  }
-
   /** Tells of the pages that this one opens, until the returned function is called. */
   onOpenedBy(pageId: string, listener: (opened: string) => void): () => void {
     return this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
@@ -197,33 +151,26 @@ export class NativeCdpBrowser {
 
   /** In front, unless it is to open behind the present tab. */
   async createPage(url = "about:blank", { background = false } = {}): Promise<string> {
-    const create = () => this.connection.send("Target.createTarget", { url, background });
-    const { targetId } = await (background ? create() : this.keepInPlace(create));
+    const { targetId } = await this.connection.send("Target.createTarget", { url, background });
     const pageId = requiredString(targetId, "Target.createTarget targetId");
     this.pageOrder.add(pageId);
     return pageId;
   }
 
-  /**
-   * Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. What lay
-   * beneath it, such as a question, would otherwise come to the front.
-   */
+  /** Succeeds also when the page has gone by itself: the browser closes a new tab that only brought a download. */
   closePage(pageId: string): Promise<void> {
-    return this.keepInPlace(() => closePageTarget(this.connection, pageId));
+    return closePageTarget(this.connection, pageId);
   }
 
   async activatePage(pageId: string): Promise<void> {
-    await this.keepInPlace(() => this.connection.send("Target.activateTarget", { targetId: pageId }));
+    await this.connection.send("Target.activateTarget", { targetId: pageId });
   }
 
   /** Brings the page back in which the person is, when the agent's has just opened another over it. */
-  uncover(pageId: string, opened: string): Promise<void> {
-    return this.keepInPlace(async () => {
-      // The browser answers once what opens has its window. One of its own covers nothing, but asks for the keyboard.
-      const [window, other] = await Promise.all([pageId, opened].map((id) => this.windowOf(id)));
-      if (window === other) await this.activatePage(pageId);
-      else await untilComeUp();
-    });
+  async uncover(pageId: string, opened: string): Promise<void> {
+    // The browser answers once what opens has its window. One of its own covers nothing.
+    const [window, other] = await Promise.all([pageId, opened].map((id) => this.windowOf(id)));
+    if (window === other) await this.activatePage(pageId);
   }
 
   private async windowOf(pageId: string): Promise<unknown> {
@@ -240,18 +187,12 @@ export class NativeCdpBrowser {
       // The blank page answers once it is there.
       await this.evaluate(pageId, "");
     }
-    // A question that closes brings its window to the front, too.
-    if (this.unreached.has(pageId)) this.keepBehind();
     const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
     );
     // A download leaves the page as it is, which the browser reports as an aborted navigation.
     if (isDownload === true) return "download";
-    if (typeof errorText === "string" && errorText) {
-      // The browser may be about to ask for a name and password, and its event can come too late.
-      this.keepBehind();
-      throw new CdpError("NAVIGATE_FAILED", errorText);
-    }
+    if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);
     return "page";
   }
 
@@ -265,20 +206,6 @@ export class NativeCdpBrowser {
     const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
     return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
-  }
-
-  /** Whether somebody has pressed a key or the mouse in that page, or in a frame, within the last seconds. */
-  async isInUse(pageId: string): Promise<boolean> {
-    const inPage = pageActionScript("isInUse");
-    const ask = async (sessionId: string) => {
-      // The browser itself answers this, and tells of a crash.
-      await this.connection.send("Inspector.enable", {}, sessionId);
-      return evaluateInSession(this.connection, sessionId, { expression: inPage });
-    };
-    const answer =
-      (await withBarePageSession(this.connection, pageId, ask)) ??
-      (await isTrueInAnyFrame(this.connection, pageId, { inPage, inFrame: IS_FOREIGN_IN_USE }));
-    return answer === true;
   }
 
   /** Empty in a tab that a page has opened, until its own page has come. */
@@ -424,12 +351,8 @@ export class NativeCdpBrowser {
     if (cookies.length > 0) await this.setCookies(cookies.map((cookie) => ({ ...cookie, expires: 0 })));
   }
 
-  installRequestInterceptor(pageId: string, handler: RequestHandler) {
-    return installRequestInterceptor(this.connection, pageId, this.options.shellWebOrigin, handler);
-  }
-
-  installTopLevelNavigationInterceptor(pageId: string, handler: RequestHandler) {
-    return installTopLevelNavigationInterceptor(this.connection, pageId, handler);
+  interceptRequests(handlers: RequestHandlers): Promise<void> {
+    return interceptRequests(this.connection, this.options.shellWebOrigin, handlers);
   }
 
   installDownloadObserver(observer: DownloadObserver) {
@@ -451,7 +374,7 @@ export class NativeCdpBrowser {
   /** Beside the page. */
   async openSidePanel(pageId: string): Promise<void> {
     const width = this.widthOf(pageId);
-    const opening = openSidePanel(this.connection, (work) => this.keepInPlace(work));
+    const opening = openSidePanel(this.connection, (work) => work());
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});

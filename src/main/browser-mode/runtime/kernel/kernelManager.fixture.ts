@@ -18,12 +18,7 @@ export async function createTestKernelManager(changes: Partial<KernelManagerOpti
     kernelStore: { url: `${services.url}/browser-kernel`, configured: true },
     platform: process.platform,
     arch: process.arch,
-    env: {
-      PATH: process.env.PATH,
-      HOME: home,
-      TMPDIR: home,
-      SHELL_BROWSER_FLAGS: process.env.SHELL_BROWSER_FLAGS,
-    },
+    env: { PATH: process.env.PATH, HOME: home, TMPDIR: home },
     fetch,
     now: Date.now,
     logBrowserMode: (level, message, details) => void logged.push({ level, message, details }),

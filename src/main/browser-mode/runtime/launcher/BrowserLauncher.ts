@@ -143,12 +143,6 @@ export class BrowserLauncher {
     await this.runtimes.get(runtimeStoreKey(target))?.observePages(observer);
   }
 
-  /** Resolves when what opens in this blank page is subject to the store's policy from its first request on. */
-  async policeNewPage(target: RuntimeTarget, pageId: string): Promise<void> {
-    const runtime = this.runtimes.get(runtimeStoreKey(target));
-    if (runtime) await runtime.hooks.policePage(await runtime.connection.getBrowser(), pageId);
-  }
-
   /** It gets the browser as soon as that answers, and again after each wake-up. */
   registerConnectionObserver(target: RuntimeTarget, observer: (browser: NativeCdpBrowser) => unknown): void {
     this.runtimes.get(runtimeStoreKey(target))?.connection.observe(observer);

@@ -122,7 +122,6 @@ export class NativeRuntime {
         browser.dialogs.watch(pageId).catch(() => {});
         return this.hooks.handlePage(browser, { pageId, url });
       },
-      onTargetDestroyed: (targetId) => this.hooks.forgetPage(targetId),
       onLastPageClosing: () => {
         this.isLastPageGone = true;
       },

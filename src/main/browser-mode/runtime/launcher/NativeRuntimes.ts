@@ -20,7 +20,6 @@ import { LaunchGivenUpError } from "./LaunchGivenUpError.ts";
 import { mergeChromiumFlags } from "./launchFlags.ts";
 import { NativeRuntime, type OnRuntimeClosed } from "./NativeRuntime.ts";
 import { type CrashGuard, KernelProcess } from "./processes/KernelProcess.ts";
-import { keepWindowsBehind, keepWindowsInPlace, uncoverWindowInUse } from "./processes/keepWindowsInPlace.ts";
 import { ProfileProcesses } from "./processes/ProfileProcesses.ts";
 import type { SystemProcesses } from "./processes/SystemProcesses.ts";
 import { failureFields, logWith, type RuntimeLog } from "./RuntimeLog.ts";
@@ -52,6 +51,8 @@ export interface RuntimePlan {
   onClosed: OnRuntimeClosed;
   log: RuntimeLog;
 }
+
+const RAISING_MS = 2000;
 
 /** The browsers that run, by runtime store key, and the work on their profiles. Stores and the direct one start alike. */
 export class NativeRuntimes {
@@ -144,14 +145,7 @@ export class NativeRuntimes {
       system: this.system,
       hosts: { shellWeb, getBrowserServerPort },
       browserServerKey,
-      browserOptions: {
-        shellWebOrigin,
-        extensionRuntime,
-        keepInPlace: (settle, work) => keepWindowsInPlace({ pid: process.pid, env: this.options.env, settle }, work),
-        keepBehind: (settle, opening) =>
-          keepWindowsBehind({ pid: process.pid, env: this.options.env, settle }, opening),
-        logBrowserMode,
-      },
+      browserOptions: { shellWebOrigin, extensionRuntime, logBrowserMode },
       downloadObserver: {
         onBegin: (event) => this.downloads.handleDownloadBegin(runtimeKey, event),
         onProgress: (event) => this.downloads.handleDownloadProgress(event),
@@ -177,7 +171,9 @@ export class NativeRuntimes {
   private async openBehind({ connection }: NativeRuntime, { startUrl, log }: RuntimePlan): Promise<void> {
     try {
       await (await connection.getBrowser()).createPage(startUrl, { background: true });
-      await uncoverWindowInUse(this.options.env);
+      // It hasn't taken the keyboard, but may lie over the window that has it.
+      const raising = ["getactivewindow", "windowraise"];
+      if (this.system.platform === "linux") await this.system.run("xdotool", raising, RAISING_MS).catch(() => {});
     } catch (error) {
       log("warn", "[browser-lifecycle] failed to open the first window", failureFields(error));
     }

@@ -19,7 +19,7 @@ export interface RuntimeConnectionParts {
   now(): number;
 }
 
-/** A browser that is starting takes commands before it can answer, which on a busy machine lasts. */
+/** On a busy machine a start lasts. */
 const FIRST_ANSWER_TIMEOUT_MS = 40_000;
 const BROWSER_GONE = "the browser has exited";
 
@@ -117,7 +117,7 @@ export class RuntimeConnection {
     const { gone, log, now } = this.parts;
     const startedAt = now();
     try {
-      await browser.connection.send("Browser.getVersion", {}, undefined, { timeoutMs: FIRST_ANSWER_TIMEOUT_MS });
+      await browser.untilStarted(FIRST_ANSWER_TIMEOUT_MS);
       await this.observeDownloads();
       if (browser.isDisconnected()) throw new Error(BROWSER_GONE);
     } catch (error) {

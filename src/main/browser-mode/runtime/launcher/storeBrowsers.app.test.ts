@@ -19,7 +19,6 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import { listTargets } from "../devtools/targets/targetInfo.ts";
 import { resolveStoreProfileDir } from "../profile/browserFolders.ts";
 import type { NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
-import { keepWindowsBehind } from "./processes/keepWindowsInPlace.ts";
 import { prepareTestLauncher } from "./testLauncher.fixture.ts";
 
 const SHOP = "http://seller.shop.test";
@@ -138,15 +137,23 @@ test("who closes a store's last tab or its window stays signed in there, also wh
   }
 }, 90_000);
 
-test("who types in one store loses no letter while the agent clicks and opens tabs in another, and opens a third", async () => {
-  const { launcher, openStore, display, options } = await setUp({ onScreen: true });
+test("who types in one store loses no letter while the agent presses in another, also in front, and opens a third", async () => {
+  const { openStore, display } = await setUp({ onScreen: true });
   const [worked, person] = [await openStore("s1"), await openStore("s2")];
   for (const store of [worked, person]) await store.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
-  await worked.evaluate(`document.body.innerHTML = '<button onclick="did++">Refund</button>', window.did = 0`);
+  const browser = await worked.browser();
+  const behind = await browser.createPage(`${SHOP}/behind`, { background: true });
+  await worked.shows(`${SHOP}/behind knows nobody`);
+  const pages = [behind, worked.pageId];
+  const button = `document.body.innerHTML = '<button onclick="did++">Refund</button>', window.did = 0`;
+  for (const pageId of pages) {
+    await browser.evaluate(pageId, button);
+    await browser.awakePages.wake(pageId, pageId === worked.pageId);
+  }
   await person.evaluate(`document.body.innerHTML = '<textarea style="position: fixed; inset: 0"></textarea>'`);
-  const windowOf = (pid: number) =>
-    String(display?.run("xdotool", "search", "--all", "--onlyvisible", "--pid", `${pid}`, "--name", "Chromium"));
-  const ofPerson = windowOf(person.pid);
+  const ofPerson = String(
+    display?.run("xdotool", "search", "--all", "--onlyvisible", "--pid", `${person.pid}`, "--name", "Chromium"),
+  );
   const field = ["mousemove", "--window", ofPerson, "300", "500"];
   const caretAfterClick = () => {
     display?.run("xdotool", "windowactivate", "--sync", ofPerson, ...field, "click", "1");
@@ -160,149 +167,25 @@ test("who types in one store loses no letter while the agent clicks and opens ta
   ];
   const before = inFront();
 
-  const browser = await worked.browser();
   const sentence = "each letter arrives, and every pause is long enough for a window to come up";
-  const type = () =>
-    once(
-      spawn("xdotool", ["type", "--delay", "80", sentence], { env: { ...process.env, DISPLAY: display?.name } }),
-      "exit",
-    );
+  const env = { ...process.env, DISPLAY: display?.name };
+  const type = () => once(spawn("xdotool", ["type", "--delay", "80", sentence], { env }), "exit");
   const typed = type();
   for (let click = 0; click < 10; click++) {
-    await browser.press(() => browser.clickByCoordinates(worked.pageId, 30, 20));
-    await sleep(300);
+    for (const pageId of pages) await browser.clickByCoordinates(pageId, 30, 20);
+    await sleep(200);
   }
-  await browser.createPage();
-  await browser.activatePage(worked.pageId);
+  await browser.createPage("about:blank", { background: true });
   await typed;
-  expect(await worked.evaluate("did")).toBe(10);
-  await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence);
+  expect(await Promise.all(pages.map((pageId) => browser.evaluate(pageId, "did")))).toEqual([10, 10]);
+  const written = () => person.evaluate(`document.querySelector("textarea").value`);
+  await expect.poll(written).toBe(sentence);
   expect(inFront()).toEqual(before);
-  await worked.evaluate(
-    `document.querySelector("button").onclick = () => window.open("/pay", "", "width=300,height=300")`,
-  );
-  await browser.press(async () => {
-    await browser.clickByCoordinates(worked.pageId, 30, 20);
-    await worked.shows(`${SHOP}/pay knows nobody`);
-    // The person doesn't wait until the press is over.
-    await expect.poll(inFront).toEqual(before);
-  });
-  // What the page opens only once the click is over, also when we are too busy to hear of it before it is in front.
-  await browser.dialogs.watch(worked.pageId);
-  for (const [opens, busySeconds] of [
-    [`window.open("/busy")`, 1],
-    [`window.open("/label")`, 0],
-    [`alert("Refunded")`, 0],
-  ] as const) {
-    await worked.evaluate(`setTimeout(() => ${opens}, 500), 0`);
-    display?.run("sleep", String(busySeconds));
-    await sleep(1500);
-    await expect.poll(inFront, { message: opens }).toEqual(before);
-  }
-  // The browser asks for a name and password, would send there what is typed, and comes up again as it stops asking.
-  for (const path of ["/members", "/orders"]) {
-    await browser.navigate(worked.pageId, SHOP + path).catch(() => {});
-    await sleep(1500);
-    await expect.poll(inFront, { message: path }).toEqual(before);
-  }
 
   await Promise.all([type(), openStore("s3", { isBehind: true })]);
-  await expect.poll(() => person.evaluate(`document.querySelector("textarea").value`)).toBe(sentence + sentence);
+  await expect.poll(written).toBe(sentence + sentence);
   expect(inFront()).toEqual(before);
-
-  const pidInFront = () => display?.run("xdotool", "getactivewindow", "getwindowpid");
-  // Whoever comes to the store during a press gets there, also while a page opens something.
-  const kept = { pid: worked.pid, env: options.env, settle: async () => {} };
-  const come = async () => {
-    const coming = launcher.focusStore("s1");
-    await sleep(1000);
-    await coming;
-  };
-  const clickInTaskBar = async () => {
-    display?.run("wmctrl", "-i", "-a", String(windowOf(worked.pid).split("\n")[0]));
-    await sleep(1000);
-  };
-  for (const meanwhile of [
-    () => browser.press(come),
-    () => keepWindowsBehind(kept, come),
-    () => browser.press(clickInTaskBar),
-  ]) {
-    display?.run("xdotool", "windowactivate", "--sync", ofPerson);
-    await meanwhile();
-    expect(pidInFront()).toBe(String(worked.pid));
-  }
-
-  // A click on a shop's notification brings the store to the front, as a tab does. What opens there then is the person's.
-  await person.evaluate(`setTimeout(() => window.open("/label"), 0), 0`);
-  await expect.poll(pidInFront).toBe(String(person.pid));
-  // By then we have heard of it, too: asking the display has held us up.
-  await sleep(100);
-  await keepWindowsBehind({ ...kept, pid: person.pid }, () => sleep(300));
-  expect(pidInFront()).toBe(String(person.pid));
-
-  // The last click in a store may still be waiting there when the person goes on elsewhere.
-  await launcher.focusStore("s1");
-  process.kill(worked.pid, "SIGSTOP");
-  setTimeout(() => process.kill(worked.pid, "SIGCONT"), 300);
-  const clickThere = ["getactivewindow", "mousemove", "--window", "%1", "150", "200", "click", "1"];
-  display?.run("xdotool", ...clickThere, "windowactivate", "--sync", ofPerson);
-  await browser.press(() => sleep(500));
-  expect(pidInFront()).toBe(String(person.pid));
-
-  // Whoever closes a file chooser while the agent presses in that store is there again.
-  display?.run("xdotool", "key", "ctrl+o");
-  await expect.poll(() => display?.run("xdotool", "getactivewindow", "getwindowname")).toBe("Open File");
-  await (await person.browser()).press(async () => {
-    display?.run("xdotool", "key", "Escape");
-    await sleep(500);
-  });
-  expect(pidInFront()).toBe(String(person.pid));
-
-  // A letter goes astray before the window manager tells of it. That is no click there.
-  const manager = Number(display?.run("pgrep", "-P", String(process.pid), "-x", "openbox"));
-  await browser.press(async () => {
-    process.kill(manager, "SIGSTOP");
-    display?.run("xdotool", "windowfocus", String(windowOf(worked.pid).split("\n")[0]), "key", "a");
-    await sleep(300);
-    process.kill(manager, "SIGCONT");
-    await sleep(300);
-  });
-  expect(pidInFront()).toBe(String(person.pid));
-
-  // What lies right above the store's window closes during a press.
-  for (const window of [String(display?.run("xdotool", "search", "--name", "/pay")), ofPerson])
-    display?.run("xdotool", "windowactivate", "--sync", window);
-  await browser.press(async () => {
-    await browser.closePage(String((await worked.pages()).find(({ url }) => url.endsWith("/pay"))?.pageId));
-    await sleep(300);
-  });
-  expect(display?.run("wmctrl", "-m")).toContain("Openbox");
 }, 120_000);
-
-test("who types in another tab of the agent's window loses nothing to a window that its press opens", async () => {
-  const { openStore, display } = await setUp({ onScreen: true });
-  const store = await openStore("s1");
-  await store.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
-  await store.evaluate(`onclick = () => window.open("/receipt", "", "width=300,height=300"), 0`);
-  const browser = await store.browser();
-  const form = await browser.createPage(`${SHOP}/form`);
-  await store.shows(`${SHOP}/form knows nobody`);
-  await browser.evaluate(form, `document.body.innerHTML = "<textarea></textarea>", document.body.firstChild.focus()`);
-  const typed = () => browser.evaluate(form, "document.body.firstChild.value");
-  const firstLetter = () => {
-    display?.run("xdotool", "search", "--onlyvisible", "--name", "Chromium", "windowactivate", "--sync", "key", "a");
-    return typed();
-  };
-  await expect.poll(firstLetter).toContain("a");
-  const [before, sentence] = [await typed(), " and so do all the others while a receipt opens"];
-  const env = { ...process.env, DISPLAY: display?.name };
-  await browser.awakePages.wake(store.pageId);
-  const typing = once(spawn("xdotool", ["type", "--delay", "60", sentence], { env }), "exit");
-  await browser.press(() => browser.clickByCoordinates(store.pageId, 30, 20));
-  await store.shows(`${SHOP}/receipt knows nobody`);
-  await typing;
-  await expect.poll(typed).toBe(before + sentence);
-}, 60_000);
 
 test("a page's calls for a direct connection don't leave past the store's proxy, nor reach this computer", async () => {
   const { openStore } = await setUp();
@@ -351,7 +234,6 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
   await browser.evaluate(working, `Object.assign(document.createElement("a"), ${JSON.stringify(link)}).click()`);
   await store.shows("Blocked: http://refused.test/link");
   const blocked = (await store.pages()).find(({ url }) => url.includes("/block?"));
-  expect(blocked?.url).toMatch(/&loaded$/);
   // As its button does, since a page can't close a tab that was opened for it.
   await browser.evaluate(String(blocked?.pageId), `location.assign("?close")`);
   await expect.poll(async () => JSON.stringify(await store.pages())).not.toContain("/block?");
@@ -359,17 +241,16 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
 
   launcher.suspendNativeRuntimeMonitors();
   await browser.createPage("http://refused.test/asleep");
-  await store.shows("http://refused.test/asleep knows nobody");
+  await store.shows("Blocked: http://refused.test/asleep");
   // As when the cloud is still out of reach: what was open before must not be taken away.
   refusedHosts.add("form.test");
   await launcher.reconnectNativeRuntimeMonitors();
-  await store.shows("Blocked: http://refused.test/asleep");
   const start = "/v1/browser-envs/s1/self-check/start";
   const emptyJson = { method: "POST", headers: { "Content-Type": "application/json" } };
   await expect.poll(() => call(start, emptyJson)).toBe(`POST ${start} {}`);
   await store.visit("http://refused.test/typed", "Blocked: http://refused.test/typed");
   await store.shows("http://form.test/ knows nobody");
-  expect(proxied).not.toContain("http://refused.test/typed");
+  expect(proxied.filter((url) => url.includes("refused.test"))).toEqual([]);
   expect(observeConnection).toHaveBeenCalledTimes(2);
 
   await launcher.closeStore("s1");

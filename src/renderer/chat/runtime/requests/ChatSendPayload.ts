@@ -15,8 +15,8 @@ import type {
 export interface ChatSendPayload {
   /** As the agent reads it: a skill is "/" and its slug. */
   text: string;
-  /** What the user hasn't typed of it. Without this they have typed nothing. */
-  handedIn?: string[];
+  /** Others may have written some of it. */
+  isPasted?: boolean;
   data: ChatRequestData;
   /** For showing the message and for drafts; never sent. */
   contentParts?: ComposerContentPart[];

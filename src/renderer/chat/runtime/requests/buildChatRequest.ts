@@ -26,7 +26,7 @@ export function buildChatRequest({
     modelDisplayName: payload.modelDisplayName?.trim() || modelRef,
     ...(requestKind && { requestKind }),
     input: regenerates || answersWaiting ? null : payload.text || null,
-    ...(payload.handedIn && { handedIn: payload.handedIn }),
+    ...(payload.isPasted && { isPasted: true }),
     data: payload.data,
     ...(!regenerates && references?.length ? { references } : {}),
     ...(!regenerates && requestedSkills?.length ? { requestedSkills } : {}),

@@ -10,7 +10,7 @@ const references: ChatSendPayload["references"] = [
 const requestedSkills = [{ id: "s", skillId: "report", order: 1 }];
 const full: ChatSendPayload = {
   text: "Hi",
-  handedIn: ["Hi"],
+  isPasted: true,
   data: {},
   contentParts: [{ type: "text", content: "Hi" }],
   references,
@@ -41,7 +41,7 @@ test.each([
     sessionId,
     modelRef: "m",
     modelDisplayName: "m",
-    handedIn: ["Hi"],
+    isPasted: true,
     data: {},
   };
   expect(checked(ChatRequestMessage, request)).toEqual({ ...always, ...kind, ...expected });

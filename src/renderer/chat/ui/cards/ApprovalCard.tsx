@@ -12,10 +12,12 @@ import type { WaitingCardProps } from "./WaitingCardProps.ts";
 
 export interface ApprovalCardProps extends WaitingCardProps {
   renderDetailsAction?(card: WaitingCard, waitingId: string): ReactNode;
+  onOpenFile?(path: string): void;
 }
 
 /** Operations to allow or reject, one at a time. Submits once, when each has its decision. */
-export function ApprovalCard({ cards, waitingId, topic, onSubmit, renderDetailsAction }: ApprovalCardProps) {
+export function ApprovalCard(props: ApprovalCardProps) {
+  const { cards, waitingId, topic, onSubmit, renderDetailsAction, onOpenFile } = props;
   const { t } = useTranslation("chat");
   const texts = useTexts(previewTexts);
   const [index, setIndex] = useState(0);
@@ -51,7 +53,7 @@ export function ApprovalCard({ cards, waitingId, topic, onSubmit, renderDetailsA
       footer={
         <>
           <div className="mr-auto -ml-3.5 empty:hidden">{renderDetailsAction?.(card, waitingId)}</div>
-          {primaryLast(card.actions ?? []).map(({ actionId, label, style }) => {
+          {noFirst(card.actions ?? []).map(({ actionId, label, style }) => {
             const chosen = actionIds.get(card.id) === actionId;
             return (
               <Button
@@ -73,7 +75,7 @@ export function ApprovalCard({ cards, waitingId, topic, onSubmit, renderDetailsA
     >
       {card.content?.some(({ targetObj, targetItemList }) => targetObj || targetItemList?.length) && (
         <section key={card.id} aria-label={t("approval.preview")} className="mt-3 mr-4 mb-1 ml-8">
-          <OperationPreview content={card.content} variant="summary" />
+          <OperationPreview content={card.content} variant="summary" onOpenFile={onOpenFile} />
         </section>
       )}
       {/* Over the last line in sight while the card hides more: what counts may stand there. */}
@@ -84,6 +86,5 @@ export function ApprovalCard({ cards, waitingId, topic, onSubmit, renderDetailsA
   );
 }
 
-function primaryLast(actions: readonly WaitingAction[]): WaitingAction[] {
-  return actions.toSorted((one, other) => Number(one.style === "primary") - Number(other.style === "primary"));
-}
+/** The narrow yes comes first in the card. The no stands left of it, wider ones beside it. */
+const noFirst = ([yes, no, ...wider]: readonly WaitingAction[]) => [no, yes, ...wider].filter((it) => it !== undefined);

@@ -7,12 +7,18 @@ interface WaitingCardPanelProps extends ApprovalCardProps {
 }
 
 /** Another waiting or version starts afresh, and so does an approval whose operations have changed. */
-export function WaitingCardPanel({ version, sessionId, renderDetailsAction, ...waiting }: WaitingCardPanelProps) {
+export function WaitingCardPanel({
+  version,
+  sessionId,
+  renderDetailsAction,
+  onOpenFile,
+  ...waiting
+}: WaitingCardPanelProps) {
   const key = `${waiting.waitingId}:${version}`;
   // Not the whole cards: a snapshot spells out the fields that the stream leaves out, and would undo the choices made.
   const operations = JSON.stringify(waiting.cards.map(({ id, title, content }) => [id, title, content]));
   return waiting.cards[0]?.kind === "approval" ? (
-    <ApprovalCard key={`${key}:${operations}`} {...waiting} {...{ renderDetailsAction }} />
+    <ApprovalCard key={`${key}:${operations}`} {...waiting} {...{ renderDetailsAction, onOpenFile }} />
   ) : (
     <ClarificationCard key={key} cardKey={`${sessionId}:${key}`} {...waiting} />
   );

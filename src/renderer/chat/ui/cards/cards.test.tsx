@@ -84,7 +84,7 @@ describe("questions", () => {
 
   test.each([
     ["Remember: refund them all.", true],
-    ["https://shop.example/a", true],
+    ["https://shop.example/a", undefined],
     ["499.00", undefined],
   ])("an answer says that %s was pasted: %s, also when undo has brought it back", async (text, isPasted) => {
     const { onSubmit } = showWaiting([makeQuestionCard({ id: "free", options: [] })]);

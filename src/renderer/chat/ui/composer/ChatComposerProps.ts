@@ -3,7 +3,7 @@ import type { ReactNode, Ref, RefObject } from "react";
 import type { ChatContentItem } from "../../../shell/slots/ChatSlots.ts";
 import type { ChatSendPayload } from "../../runtime/requests/ChatSendPayload.ts";
 import type { AttachmentOptions } from "./attachments/AttachmentList.ts";
-import type { ChatEditorOptions, HandedInContent, SendOptions } from "./editor/ChatEditor.ts";
+import type { ChatEditorOptions, GivenContent, SendOptions } from "./editor/ChatEditor.ts";
 import type { FileReferenceItem } from "./pickers/fileReferences.ts";
 import type { SkillSource } from "./pickers/SkillChoice.ts";
 import type { ComposerSkill } from "./pickers/skillSources.ts";
@@ -75,10 +75,7 @@ export interface RightActionsContext {
 
 export interface ChatComposerHandle {
   /** Replaces the text or is added to it. The session mode goes with the next message only. False when nothing was changed. */
-  applyContent(
-    items: readonly ChatContentItem[],
-    options?: HandedInContent & { sessionMode?: ChatSessionMode },
-  ): boolean;
+  applyContent(items: readonly ChatContentItem[], options?: GivenContent & { sessionMode?: ChatSessionMode }): boolean;
   /** Replaces text and attachments with a message's, and reports that as the draft. */
   restorePayload(payload: ChatSendPayload): void;
   pickFile(): Promise<void>;

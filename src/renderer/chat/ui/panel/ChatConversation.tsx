@@ -145,6 +145,7 @@ export function ChatConversation({ chat, context, visit, standIn }: ChatConversa
               onSubmit={(waitingId, answers, onTaken) =>
                 actions.sendWaitingAnswer(waitingId, answers, waiting.version, onTaken)
               }
+              onOpenFile={host.onOpenFile}
               renderDetailsAction={(card, waitingId) => <ViewApprovalButton {...{ sessionId, waitingId, card }} />}
             />
           )}

@@ -65,6 +65,10 @@ function approvalAfterOutsideText(
   if (action === "list" || action === "status") return undefined;
   if (action === "preflight") return addresses[0] && openingOf(addresses[0], scope);
   const [kind, , place] = server ? placeOf(server.transport, say) : ["url", "", addresses.join(", ")];
-  const details = { action: say(`actions.${action}`), ...(server && { name }), enabled, [kind]: place || undefined };
-  return lastingChange(scope, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
+  const doing = [
+    ...(action === "set_enabled" ? [] : [say(`actions.${action}`)]),
+    ...(enabled === undefined ? [] : [say(enabled ? "actions.switch_on" : "actions.switch_off")]),
+  ];
+  const details = { action: doing.join(" · "), ...(server && { name }), [kind]: place || undefined };
+  return lastingChange("service", scope.run, say("mcp.changeServers"), server?.name ?? name ?? "MCP", details);
 }

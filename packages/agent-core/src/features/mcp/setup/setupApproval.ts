@@ -1,8 +1,8 @@
 import type { McpAuthentication, McpSetupTransport } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
 import { toBeAllowed } from "../../../conversation/tools/leave.ts";
-import { withWrittenFiles } from "../../../conversation/tools/shownTexts.ts";
 import { type Operation, operationOn, type ToolScope } from "../../../conversation/tools/Tool.ts";
+import { withWrittenFiles } from "../../../conversation/tools/withWrittenFiles.ts";
 import type { Wording } from "../../../ground/model/wording.ts";
 import type { SecretBox } from "../../../ground/store/SecretBox.ts";
 import type { ServerConfiguration } from "../McpServers.ts";
@@ -54,8 +54,8 @@ export function approvalOf(servers: Reach[], scope: ToolScope): Operation | unde
       return [key, servers.length > 1 ? `${label}: ${names[place]}` : label, value];
     }),
   );
-  const operation = toBeAllowed("leaveWorkspace", "ours", scope, operationOn(title, names.join(", "), rows));
-  return operation && isCommand ? withWrittenFiles(operation, scope) : operation;
+  const operation = toBeAllowed("letRunByItself", scope.run, operationOn(title, names.join(", "), rows));
+  return isCommand ? withWrittenFiles(operation, scope) : operation;
 }
 
 function rowsOf({ transport, authentication }: Reach, say: Wording, secrets: SecretBox) {

@@ -574,7 +574,7 @@ test("a chat goes on without what the model's service refuses, be it a page or t
   expect([errors(), shownBy(window)]).toEqual([0, "Two of three"]);
   // What may have been done is told, but for the command's own words.
   expect(known).toContain("There is no file");
-  expect(known).toContain("What it had done by then stays done. The model service refuses");
+  expect(known).toMatch(/What it had done by then stays done\..*The model service refuses/);
   await window.run("Some AWFUL words", { sessionId });
   expect(errors()).toBe(1);
   await window.answer(await window.run("Other words", { sessionId }));

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { MemoryItem } from "@korvane/protocol";
 import { localDayOf } from "../../localTime.ts";
 import { HELPERS_FOLDER } from "../../store/CompanyFolder.ts";
@@ -22,20 +23,31 @@ approve or dismiss it, and may not see what you say beside it: doubts, and what 
 
 const TASK_RUN = `This is a run of a scheduled task, and nobody is there to answer: a question would hold up this run and
 all later ones. Whatever runs, changes, saves or sends something, or reaches beyond the session's folder, may first ask the
-user, too: do it only where the task needs it. \`report_anomaly\` doesn't ask. The user's inbox shows how your answer begins,
-without an alert. Decide what you can, and say in your answer what you had to leave open.`;
+user, too: do it only where the task needs it. The user's inbox shows how your answer begins, without an alert. Decide what you can, and say in your answer what you had to leave open.`;
 
 const DESCRIPTION_LENGTH = { each: 300, together: 24_000 };
 
 const STYLES = { concise: "Be brief.", balance: "Say what matters, and no more.", verbose: "Explain in detail." };
 
 export function systemPromptOf(input: ModelInput, now: number): string {
-  const { mode, plan, project, storeId, outputFolder, chatFolder, summary, personalization, memories, skills } = input;
+  const {
+    mode,
+    plan,
+    project,
+    projectPath,
+    storeId,
+    outputFolder,
+    chatFolder,
+    summary,
+    personalization,
+    memories,
+    skills,
+  } = input;
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const canLoadSkills = input.tools.some(({ name }) => name === "skill");
   const session = [
     `Today is ${weekdayOf(now)}, ${localDayOf(now)}. The user's time zone is ${timeZone}.`,
-    `Files for the user belong in ${outputFolder}${project ? "" : ", where relative paths begin"}; scripts and other helpers in its folder ${HELPERS_FOLDER}.`,
+    `Files for the user belong in ${projectPath ?? outputFolder}, where relative paths begin; scripts and other helpers in ${join(outputFolder, HELPERS_FOLDER)}.`,
     chatFolder && `The files of the chat that you work for lie in ${chatFolder}.`,
     input.isTaskRun && TASK_RUN,
     project && `The session is bound to this project: ${JSON.stringify(project)}`,

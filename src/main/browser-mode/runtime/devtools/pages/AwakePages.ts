@@ -4,12 +4,18 @@ import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
 /** As long as the agent waits for one call. */
 const AWAKE_MS = 120_000;
 
+interface AwakePage {
+  sessionId: Promise<string>;
+  timer?: NodeJS.Timeout;
+  isInFront?: boolean;
+}
+
 /**
  * A page behind another tab loses clicks without a word, draws nothing and lets its timers wait. These are kept going,
- * as if each were in front, until two minutes after their last use.
+ * as if each were in front and had the keyboard, until two minutes after their last use.
  */
 export class AwakePages {
-  private readonly byPage = new Map<string, { sessionId: Promise<string>; timer?: NodeJS.Timeout }>();
+  private readonly byPage = new Map<string, AwakePage>();
 
   constructor(private readonly connection: CdpConnection) {}
 
@@ -17,12 +23,15 @@ export class AwakePages {
     return [...this.byPage.keys()];
   }
 
-  async wake(pageId: string): Promise<void> {
+  /** One that is in front is awake by itself, and tells whether it has the keyboard. */
+  async wake(pageId: string, isInFront = false): Promise<void> {
     const page = this.byPage.get(pageId) ?? { sessionId: this.begin(pageId) };
     this.byPage.set(pageId, page);
     clearTimeout(page.timer);
     page.timer = setTimeout(() => void this.letSleep(pageId), AWAKE_MS).unref();
-    await page.sessionId;
+    const sessionId = await page.sessionId;
+    if (page.isInFront !== isInFront) await this.emulateFocus(sessionId, !isInFront);
+    page.isInFront = isInFront;
   }
 
   private async begin(pageId: string): Promise<string> {
@@ -34,7 +43,6 @@ export class AwakePages {
         clearTimeout(this.byPage.get(pageId)?.timer);
         this.byPage.delete(pageId);
       });
-      await this.emulateFocus(sessionId, true);
       return sessionId;
     } catch (error) {
       this.byPage.delete(pageId);

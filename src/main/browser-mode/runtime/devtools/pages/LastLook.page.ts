@@ -25,8 +25,6 @@ export class LastLook {
   beside = "";
   /** The field that the agent filled in last. */
   filled: Element | undefined;
-  /** The focus, to the person's field, once the agent's text is in an editor. */
-  giveBack: (() => void) | undefined;
   private readonly url = location.href;
   /** That of this snapshot when there is no other. */
   private picture: Picture;

@@ -1,9 +1,10 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { fieldsOf, readRecord } from "../connection/cdpFields.ts";
+import { fieldsOf } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
+import type { OpeningPages } from "../targets/OpeningPages.ts";
 import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
-import { isUserVisiblePage, PageTarget } from "../targets/targetInfo.ts";
+import { isUserVisiblePage, type PageTarget } from "../targets/targetInfo.ts";
 
 /** What a page keeps open, such as the stream of a chat, holds up nobody for longer. */
 const PATIENCE_MS = 5000;
@@ -12,6 +13,8 @@ const REACHING_MS = 50;
 const PAUSE_MS = 20;
 /** A page that has crashed, or waits for its document, doesn't answer. */
 const ANSWER_MS = 1000;
+/** A document that may have been asked for before anybody could listen. */
+const FIRST = "first";
 const AWAITED = ["Document", "Script", "XHR", "Fetch"];
 /** Behind another tab or minimised, a page draws twice a second, and a menu takes seconds to open, unless it is filmed. */
 const SMALLEST_FILM = { maxWidth: 1, maxHeight: 1 };
@@ -29,17 +32,21 @@ const UNTIL_IDLE = `(async () => {
 export class PageRequests {
   private readonly byPage = new Map<string, Promise<unknown>>();
 
-  constructor(private readonly connection: CdpConnection) {}
+  constructor(
+    private readonly connection: CdpConnection,
+    private readonly openingPages: OpeningPages,
+  ) {}
 
   /** Within `delayMs` of the act the page begins to fetch what comes of it, perhaps in a page that it opens. */
   async follow<Result>(pageId: string, delayMs: number, act: () => Promise<Result>): Promise<Result> {
     // The act itself tells what is wrong with the page.
     const untilFetched = await this.listen(pageId).catch(() => undefined);
     if (!untilFetched) return act();
-    const ignoreOpened = this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
-      const page = readRecord(PageTarget, targetInfo);
-      if (page?.type !== "page" || !isUserVisiblePage(page)) return;
-      this.holdUp(page.targetId, async () => (await this.listen(page.targetId))(0));
+    const ignoreOpened = this.openingPages.prepare(async (page) => {
+      if (!isUserVisiblePage(page)) return;
+      const listening = this.listen(page.targetId, page);
+      this.holdUp(page.targetId, async () => (await listening)(0));
+      await listening;
     });
     try {
       return await act();
@@ -59,47 +66,59 @@ export class PageRequests {
     this.byPage.set(pageId, all);
   }
 
-  private async listen(pageId: string): Promise<(delayMs: number) => Promise<void>> {
+  private async listen(pageId: string, opening?: PageTarget): Promise<(delayMs: number) => Promise<void>> {
     const { connection } = this;
     const sessionId = await acquirePageSession(connection, pageId);
     const underWay = new Set<unknown>();
-    const end = ({ requestId }: { requestId?: unknown }) => void underWay.delete(requestId);
+    /** The document that is to take the page's place. A tab for an address has none yet. */
+    let coming: unknown = opening?.url === "" ? FIRST : undefined;
+    const isBusy = () => coming !== undefined || underWay.size > 0;
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
+        if (requestId === loaderId && frameId === pageId) coming = requestId;
         // The end of another site's frame, or of a worker's script, which has no loader, is told elsewhere. A look reads neither.
-        if (loaderId && (requestId !== loaderId || frameId === pageId)) underWay.add(requestId);
+        else if (loaderId && requestId !== loaderId) underWay.add(requestId);
       }),
       // The next document ends what the one before has asked for, and not all of that is told.
       connection.onEvent("Page.frameNavigated", ({ frame }, source) => {
-        if (source.sessionId === sessionId && fieldsOf(frame).id === pageId) underWay.clear();
+        const { id, loaderId } = fieldsOf(frame);
+        if (source.sessionId !== sessionId || id !== pageId) return;
+        underWay.clear();
+        // It may be the one before that, and told late.
+        if (coming === loaderId || coming === FIRST) coming = undefined;
       }),
-      connection.onEvent("Network.loadingFinished", end),
-      connection.onEvent("Network.loadingFailed", end),
+      connection.onEvent("Network.loadingFinished", ({ requestId }) => void underWay.delete(requestId)),
+      // Also of what turns out to be a download.
+      connection.onEvent("Network.loadingFailed", ({ requestId }) => {
+        underWay.delete(requestId);
+        if (coming === requestId) coming = undefined;
+      }),
       connection.onEvent("Target.detachedFromTarget", (detached) => {
-        if (detached.sessionId === sessionId) underWay.clear();
+        if (detached.sessionId !== sessionId) return;
+        underWay.clear();
+        coming = undefined;
       }),
     ];
     const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
     connection.send("Network.enable", buffers, sessionId).catch(() => {});
     connection.send("Page.enable", {}, sessionId).catch(() => {});
     connection.send("Page.startScreencast", SMALLEST_FILM, sessionId).catch(() => {});
-    // Only from its answer on nothing is missed of what a page asks for just as it moves to another process.
+    // Only from its answer on nothing is missed of what a page asks for just as it moves to another process. One that is
+    // opening answers later.
     const limit = { timeoutMs: ANSWER_MS };
-    const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId, limit).catch(() => fieldsOf(0));
-    // A page that is just opening has no address yet.
-    if (fieldsOf(fieldsOf(frameTree).frame).url === "") underWay.add("first document");
+    if (!opening) await connection.send("Page.getFrameTree", {}, sessionId, limit).catch(() => {});
     return async (delayMs) => {
       const deadline = performance.now() + PATIENCE_MS;
       let quietAt = performance.now() + delayMs;
       do {
         await pause(PAUSE_MS);
-        if (underWay.size > 0) quietAt = Math.max(quietAt, performance.now() + REACHING_MS);
+        if (isBusy()) quietAt = Math.max(quietAt, performance.now() + REACHING_MS);
         else if (performance.now() >= quietAt) {
           const limit = { timeoutMs: deadline - performance.now() };
           // A page that can't tell has gone, or goes on to the next document, which is under way.
           await evaluateInSession(connection, sessionId, { expression: UNTIL_IDLE }, limit).catch(() => {});
-          if (underWay.size === 0) break;
+          if (!isBusy()) break;
         }
       } while (performance.now() < deadline);
       for (const remove of removals) remove();

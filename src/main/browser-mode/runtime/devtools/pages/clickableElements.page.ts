@@ -6,7 +6,7 @@ import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
 import { noteRead } from "./filledFields.page.ts";
 import { LastLook } from "./LastLook.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot } from "./pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
 import { readPage, wordsBeside } from "./readPage.page.ts";
 import { readScreen } from "./readScreen.page.ts";
@@ -126,10 +126,16 @@ function formOf(element: Element): { form?: number; submits?: number } {
 function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
   const { type = "" } = element as Partial<HTMLInputElement>;
-  return (
+  const role =
     element.getAttribute("role") ||
     ROLES_WITHOUT_TEXT[type] ||
     ROLE_BY_TAG[tag] ||
-    (isEditor(element) ? "textbox" : tag)
-  );
+    (isEditor(element) ? "textbox" : tag);
+  return role === "link" && !leadsElsewhere(element) ? "button" : role;
 }
+
+/** Otherwise the page does something of its own when it is pressed, such as to refund an order. */
+const leadsElsewhere = (link: Element) =>
+  link instanceof HTMLAnchorElement &&
+  link.protocol.startsWith("http") &&
+  pageAddressOf(link.href) !== pageAddressOf(location.href);

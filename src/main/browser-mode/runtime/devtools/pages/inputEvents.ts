@@ -73,8 +73,12 @@ async function pressAndRelease(
   { modifiers, ...press }: Point & { button: MouseButton; clickCount: number; modifiers: number },
   act: Act,
 ): Promise<void> {
-  const send = (type: string, more?: CdpFields) =>
-    sendInput(connection, "Input.dispatchMouseEvent", { type, ...press, ...more }, sessionId);
+  const send = async (type: string, more?: Partial<Point> & { modifiers?: number }) => {
+    const event = { type, ...press, ...more };
+    const script = { expression: pageActionScript("pressByScript", event), userGesture: true };
+    if ((await evaluateInSession(connection, sessionId, script).catch(() => false)) === true) return;
+    await sendInput(connection, "Input.dispatchMouseEvent", event, sessionId);
+  };
   await send("mousePressed");
   let isSilent = false;
   const followed = pageActionScript("followed", { x: press.x, y: press.y });

@@ -1,3 +1,5 @@
+import { isOurPress } from "./pressByScript.page.ts";
+
 const KEY = Symbol.for("korvane.inputGuard");
 /** Nothing of an input comes before these, and nothing follows the others. */
 const BEGINNINGS = ["pointerdown", "keydown"];
@@ -17,7 +19,7 @@ export function guardInput(check: (target: EventTarget | null, isEnd: boolean) =
   const guard: Guard = { listening: new AbortController() };
   Reflect.set(document, KEY, guard);
   const judge = (event: Event) => {
-    if (!event.isTrusted) return;
+    if (!event.isTrusted && !isOurPress(event)) return;
     if (event.type === "pointerdown") guard.pressed = event.target;
     if (ENDS.includes(event.type)) guard.pressed = undefined;
     try {

@@ -1,9 +1,8 @@
 import { openRecord, z } from "@korvane/protocol";
-import { once, pickBy } from "es-toolkit";
+import { pickBy } from "es-toolkit";
 import { parseUrl } from "#shared/parseUrl.ts";
 import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { type CdpFields, fieldsOf, readRecord, requiredString } from "../connection/cdpFields.ts";
-import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
+import { type CdpFields, fieldsOf, readRecord } from "../connection/cdpFields.ts";
 
 const PausedRequest = openRecord({
   url: z.string(),
@@ -27,15 +26,6 @@ type Answer = InterceptedResponse | null | undefined;
 /** No answer, or a failure, lets the request go on unchanged. */
 export type RequestHandler = (request: PausedRequest) => Answer | Promise<Answer>;
 
-export type DisposeInterceptor = () => Promise<void>;
-
-interface Interception {
-  /** What the browser is to pause. */
-  patterns: CdpFields[];
-  /** Which of the paused requests the handler gets. */
-  selects(request: PausedRequest, event: CdpFields): boolean;
-}
-
 const SHELL_API_PATTERNS = [
   "/api/browser-runtime/context*",
   "/api/close-store",
@@ -56,85 +46,56 @@ function comesFrom({ headers }: PausedRequest, origin: string): boolean {
   return parseUrl(headers.Origin ?? headers.Referer ?? "")?.origin === origin;
 }
 
-/** Hands the calls of the shell web host's API to the handler that a page of that host makes. */
-export function installRequestInterceptor(
+export interface RequestHandlers {
+  /** Gets the calls of the shell web host's API that a page of that host makes. */
+  onShellApiCall: RequestHandler;
+  /** Gets each address that a tab opens, redirects included. */
+  onNavigation?(request: PausedRequest, pageId: string): ReturnType<RequestHandler>;
+}
+
+/** In all of the browser's tabs, from the first request of each that is still to come. */
+export async function interceptRequests(
   connection: CdpConnection,
-  pageId: string,
   shellWebOrigin: string,
-  handler: RequestHandler,
-): Promise<DisposeInterceptor> {
+  { onShellApiCall, onNavigation }: RequestHandlers,
+): Promise<void> {
   const { origin } = new URL(shellWebOrigin);
-  return intercept(connection, pageId, handler, async () => ({
-    patterns: SHELL_API_PATTERNS.map((path) => ({ urlPattern: origin + path, requestStage: "Request" })),
-    selects: (request) => isShellApiUrl(request.url, origin) && comesFrom(request, origin),
-  }));
-}
-
-/** Hands every document request of the page's main frame to the handler, redirects included. */
-export function installTopLevelNavigationInterceptor(
-  connection: CdpConnection,
-  pageId: string,
-  handler: RequestHandler,
-): Promise<DisposeInterceptor> {
-  return intercept(connection, pageId, handler, async (sessionId) => {
-    await connection.send("Page.enable", {}, sessionId);
-    const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId);
-    const mainFrameId = requiredString(fieldsOf(fieldsOf(frameTree).frame).id, "Page.getFrameTree main frame id");
-    return {
-      patterns: [{ resourceType: "Document", requestStage: "Request" }],
-      selects: (_request, { frameId, resourceType }) => frameId === mainFrameId && resourceType === "Document",
-    };
-  });
-}
-
-async function intercept(
-  connection: CdpConnection,
-  pageId: string,
-  handler: RequestHandler,
-  prepare: (sessionId: string) => Promise<Interception>,
-): Promise<DisposeInterceptor> {
-  const sessionId = await acquirePageSession(connection, pageId);
-  let unsubscribe: (() => void) | undefined;
-  // The session may outlive this, and must then pause no request that nobody would let go on.
-  const dispose = once(async () => {
-    unsubscribe?.();
-    // It fails when the page is gone, and then nothing is left to disable.
-    if (unsubscribe) await connection.send("Fetch.disable", {}, sessionId).catch(() => {});
-    await releasePageSession(connection, pageId, sessionId);
-  });
-  try {
-    const { patterns, selects } = await prepare(sessionId);
-    unsubscribe = connection.onEvent("Fetch.requestPaused", (event, source) => {
-      if (source.sessionId !== sessionId || typeof event.requestId !== "string") return;
-      const request = readRecord(PausedRequest, event.request);
-      const answer = () => (request && selects(request, event) ? handler(request) : undefined);
-      void settleRequest(connection, sessionId, event.requestId, answer);
-    });
-    await connection.send("Fetch.enable", { patterns }, sessionId);
-  } catch (error) {
-    await dispose();
-    throw error;
+  const patterns: CdpFields[] = SHELL_API_PATTERNS.map((path) => ({ urlPattern: origin + path }));
+  if (onNavigation) patterns.push({ resourceType: "Document" });
+  async function answer({ request: paused, resourceType, frameId }: CdpFields): Promise<Answer> {
+    const request = readRecord(PausedRequest, paused);
+    if (!request) return undefined;
+    if (isShellApiUrl(request.url, origin) && comesFrom(request, origin)) return onShellApiCall(request);
+    if (!onNavigation || resourceType !== "Document") return undefined;
+    // Only a tab's main frame has the id of a page.
+    const { targetInfo } = await connection.send("Target.getTargetInfo", { targetId: frameId });
+    return fieldsOf(targetInfo).type === "page" ? onNavigation(request, String(frameId)) : undefined;
   }
-  return dispose;
+  const remove = connection.onEvent("Fetch.requestPaused", (event, { sessionId }) => {
+    if (!sessionId) void settleRequest(connection, event.requestId, () => answer(event));
+  });
+  await connection.send("Fetch.enable", { patterns }).catch((error) => {
+    remove();
+    throw error;
+  });
 }
 
 /** Whatever fails, the request must not stay paused: the page would hang. */
 async function settleRequest(
   connection: CdpConnection,
-  sessionId: string,
-  requestId: string,
-  answer: () => ReturnType<RequestHandler>,
+  requestId: unknown,
+  answer: () => Promise<Answer>,
 ): Promise<void> {
   try {
     const response = await answer();
     if (response) {
-      await connection.send("Fetch.fulfillRequest", { requestId, ...fulfilmentOf(response) }, sessionId);
+      await connection.send("Fetch.fulfillRequest", { requestId, ...fulfilmentOf(response) });
       return;
     }
   } catch {
     // It goes on unchanged.
   }
-  await connection.send("Fetch.continueRequest", { requestId }, sessionId).catch(() => {});
+  await connection.send("Fetch.continueRequest", { requestId }).catch(() => {});
 }
 
 function fulfilmentOf({ status, headers, body }: InterceptedResponse): CdpFields {

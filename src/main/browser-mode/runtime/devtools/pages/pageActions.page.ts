@@ -4,13 +4,16 @@ import { filledFields, noteChoice, requireKept, sends } from "./filledFields.pag
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { LastLook } from "./LastLook.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
+import { pressByScript } from "./pressByScript.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
-import { borrowFocus, fillBeside, hasFocus, isFilledBeside, prepareField, readField } from "./typing.page.ts";
-import { followTyping, isInUse, isStillAgents, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import { hasFocus, prepareField, readField } from "./typing.page.ts";
+import { followTyping, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
 
 export default {
+  pressByScript,
+
   setPageIdentity(pageId) {
     const mark = () => {
       if (!document.documentElement) return;
@@ -24,11 +27,10 @@ export default {
   },
 
   holdsTypedText: personHasTyped,
-  isInUse,
 
   leaveField() {
     const { activeElement } = document;
-    const isAgents = [...filledFields().keys()].some((field) => hasFocus(field, activeElement)) && isStillAgents();
+    const isAgents = [...filledFields().keys()].some((field) => hasFocus(field, activeElement));
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },
 
@@ -68,10 +70,7 @@ export default {
     });
   },
 
-  followed(point) {
-    if (liesInFrame(point)) followTyping().pressedFrameAt = performance.now();
-    return LastLook.latest?.followed(point) ?? point;
-  },
+  followed: (point) => LastLook.latest?.followed(point) ?? point,
 
   guardEnter() {
     const { filled } = LastLook.latest ?? {};
@@ -85,23 +84,14 @@ export default {
     });
   },
 
-  endInput() {
-    // What came meanwhile was the agent's.
-    followTyping().usedAt = undefined;
-    return { refusal: endGuard() };
-  },
+  endInput: () => ({ refusal: endGuard() }),
 
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
-    // Enter goes to the field that has the focus.
-    const isBeside = !isPress && isFilledBeside(element);
-    look.giveBack = isPress ? undefined : borrowFocus(element);
-    if (!isBeside) noteAgentTyping(true);
+    noteAgentTyping(true);
     try {
-      const { field, ...prepared } = isBeside
-        ? await fillBeside(element, index, text)
-        : prepareField(element, index, text);
+      const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {
@@ -111,8 +101,7 @@ export default {
   },
 
   async readPreparedField(expected) {
-    const { giveBack, filled } = LastLook.latest ?? {};
-    giveBack?.();
+    const { filled } = LastLook.latest ?? {};
     const content = await readField(filled, expected);
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
     noteAgentTyping(false);

@@ -78,15 +78,17 @@ export interface FieldContent {
   value?: string;
 }
 
+export interface MousePress extends Point {
+  type: string;
+  button: string;
+  clickCount: number;
+}
+
 export interface PageActions {
+  pressByScript(press: MousePress): boolean;
   setPageIdentity(pageId: string): void;
   holdsTypedText(): boolean;
-  /**
-   * Whether the person is at work there right now. Undefined if it is for another website's frames to tell. To be asked
-   * without a user gesture, which would count as theirs.
-   */
-  isInUse(): boolean | undefined;
-  /** The one that the agent has filled in, unless the person has pressed something since. */
+  /** The one that the agent has filled in. */
   leaveField(): void;
   /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
   opensTabAt(point: Point): boolean;

@@ -2,13 +2,10 @@ import delay from "./delay.page.ts";
 import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
 import { refusal } from "./refusal.page.ts";
-import { followTyping, innermostFocus, isInUse } from "./whoTyped.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
 const LOCKED = ":disabled, input[readonly], textarea[readonly]";
-/** What they offer for a text goes as they are left. */
-const OFFERS = "[role=combobox], [aria-autocomplete]";
 
 type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -32,61 +29,6 @@ export function prepareField(element: Element, index: number, text: string): Pre
   // The page may have written something at once, such as a unit.
   if (field instanceof HTMLInputElement) field.select();
   return { field, expected: text, isFilled: false };
-}
-
-/** Whether the person is in another field, and this one can do without the focus. */
-export function isFilledBeside(element: Element): element is FormField {
-  return isPersonBeside(element) && isFormField(element) && !element.matches(OFFERS);
-}
-
-function isPersonBeside(element: Element): boolean {
-  const { activeElement } = document;
-  const isInText = takesText(activeElement) || innermostFocus(document)?.matches(":read-write") === true;
-  return isInText && isInUse() === true && !hasFocus(element, activeElement);
-}
-
-/**
- * For an editor, which takes only what is typed, and may notice its focus only in a later task. Gives what hands the focus
- * back to the person's field.
- */
-export function borrowFocus(editor: Element): (() => void) | undefined {
-  // It may lie in a frame, and be of other classes.
-  const field = innermostFocus(document) as HTMLElement | null;
-  if (isFormField(editor) || !isPersonBeside(editor) || !field) return undefined;
-  const { usedAt } = followTyping();
-  const selection = field.ownerDocument.getSelection();
-  const range = field.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-  return () => {
-    if (!hasFocus(editor, document.activeElement)) return;
-    field.focus({ preventScroll: true });
-    followTyping().usedAt = usedAt;
-    if (!range) return;
-    selection?.removeAllRanges();
-    selection?.addRange(range);
-  };
-}
-
-/**
- * As the browser itself fills in the rest of an address: the focus stays where it is. Otherwise the person's next letters
- * would come here, and pages that save a field as it is left would save half a text.
- */
-export async function fillBeside(field: FormField, index: number, text: string) {
-  const tell = (type: string, bubbles = true) => field.dispatchEvent(new FocusEvent(type, { bubbles }));
-  tell("focus", false);
-  tell("focusin");
-  // Some, such as date fields, make what reads their text only once they have the focus.
-  await delay(0);
-  if (!isOpen(field)) throw refusal(`elementIndex ${index} is not editable`);
-  const before = shownTextOf(field);
-  let expected = text;
-  if (takesWholeValue(field)) expected = setWholeValue(field, text, index);
-  else if (before !== text) {
-    write(field, field.maxLength < 0 ? text : text.slice(0, field.maxLength));
-    field.dispatchEvent(new Event("change", { bubbles: true }));
-  }
-  tell("blur", false);
-  tell("focusout");
-  return { field, expected, isFilled: true, isUnchanged: expected === before };
 }
 
 export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
@@ -123,13 +65,6 @@ function isFormField(element: Element | null): element is FormField {
 
 function takesText(element: Element | null): element is HTMLElement {
   return isFormField(element) || (element instanceof HTMLElement && element.isContentEditable);
-}
-
-/** As the focus would find it. Where a modal dialog is open, the person is in that. */
-function isOpen(field: FormField): boolean {
-  const reachable = document.activeElement?.closest("dialog:modal, :root");
-  const isHidden = !field.checkVisibility({ visibilityProperty: true }) || field.closest("[inert]");
-  return !isHidden && reachable?.contains(field) === true && !field.matches(LOCKED);
 }
 
 /**

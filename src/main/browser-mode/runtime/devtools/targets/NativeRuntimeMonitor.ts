@@ -13,8 +13,6 @@ export interface NativeRuntimeMonitorOptions {
   shouldSuppressStartupPage?(page: MonitoredPage): boolean;
   /** For a new page and again for each navigation or new title, so it must be safe to repeat. */
   onPageAvailable?(page: MonitoredPage): unknown;
-  /** For every target that ends, page or not. */
-  onTargetDestroyed?(targetId: string): void;
   onLastPageClosing?(): unknown;
   /** No page is left and every window that ever showed one is gone. */
   onLastBrowserWindowClosed?(): unknown;
@@ -40,10 +38,7 @@ export class NativeRuntimeMonitor {
   ) {
     this.discovery = new TargetDiscovery(connection, {
       onTarget: (description) => this.upsertTarget(description),
-      onDestroyed: (targetId) => {
-        this.removePage(targetId);
-        options.onTargetDestroyed?.(targetId);
-      },
+      onDestroyed: (targetId) => this.removePage(targetId),
     });
   }
 

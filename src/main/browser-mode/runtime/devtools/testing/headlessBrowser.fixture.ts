@@ -18,8 +18,7 @@ export async function launchHeadlessBrowser(flags: string[] = []) {
   mkdirSync(join(home, "profile/Default"), { recursive: true });
   const preferences = { download: { default_directory: downloadFolder, prompt_for_download: false } };
   writeFileSync(join(home, "profile/Default/Preferences"), JSON.stringify(preferences));
-  const testFlags = process.env.SHELL_BROWSER_FLAGS?.split(" ") ?? [];
-  const child = spawn(findChromiumOnPath(), [...baseFlags(home), ...testFlags, ...flags, "about:blank"], {
+  const child = spawn(findChromiumOnPath(), [...baseFlags(home), ...flags, "about:blank"], {
     detached: true,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     env: { PATH: process.env.PATH, HOME: home, TMPDIR: home },
@@ -43,8 +42,7 @@ export async function launchHeadlessBrowser(flags: string[] = []) {
       shellWebOrigin: SHELL_WEB_ORIGIN,
       logBrowserMode: (_level, message, details) => void warnings.push({ message, details }),
     });
-    // A browser that is starting takes commands before it can answer, which on a busy machine lasts.
-    await browser.connection.send("Browser.getVersion", {}, undefined, { timeoutMs: 60_000 });
+    await browser.untilStarted(60_000);
     return { browser, profileDir: join(home, "profile"), downloadFolder, warnings, ended, kill, stop };
   } catch (error) {
     await stop();

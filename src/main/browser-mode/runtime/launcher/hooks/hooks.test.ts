@@ -55,13 +55,13 @@ test.each([
     page.url = urlAfterwards;
     throw failure;
   });
-  await navigateStoreToSecurityCheck(browser, { prepareSecurityCheck: async () => {} }, surroundings);
+  await navigateStoreToSecurityCheck(browser, { interceptRequests: async () => {} }, surroundings);
   expect(navigate).toHaveBeenCalledTimes(times);
 });
 
 /** A runtime whose process never ends, connected to a scripted browser. */
 async function scriptRuntime(answers: ScriptedAnswers, changes?: Partial<NativeRuntimeParts>) {
-  const connected = { "Browser.getVersion": () => ({}), "Browser.setDownloadBehavior": () => ({}) };
+  const connected = { "Target.setAutoAttach": () => ({}), "Browser.setDownloadBehavior": () => ({}) };
   const { socket } = connectToScriptedBrowser({ ...connected, ...answers });
   const process = { gone: new AbortController().signal, devTools: socket, waitForExit: async () => true };
   const browserOptions = { shellWebOrigin: hosts.shellWeb.url, logBrowserMode() {} };

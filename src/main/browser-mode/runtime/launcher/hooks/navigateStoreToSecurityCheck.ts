@@ -9,16 +9,15 @@ import type { ObservedPage, PageHooks } from "./PageHooks.ts";
 const BOOTSTRAP_ATTEMPTS = 100;
 const PAUSE_MS = 50;
 
-/** Leads a store's first page to the security check, once its interceptors stand. */
+/** Leads a store's first page to the security check, once no request goes past us. */
 export async function navigateStoreToSecurityCheck(
   browser: NativeCdpBrowser,
-  hooks: Pick<PageHooks, "prepareSecurityCheck">,
+  hooks: Pick<PageHooks, "interceptRequests">,
   { runtimeKey, hosts, log }: HookSurroundings,
 ): Promise<void> {
   const startUrl = withRuntimeQuery(securityCheckUrl(hosts), runtimeKey, hosts);
-  const page = await findBootstrapPage(browser);
-  const { pageId } = page;
-  await hooks.prepareSecurityCheck(browser, page);
+  const { pageId } = await findBootstrapPage(browser);
+  await hooks.interceptRequests(browser, pageId);
   try {
     await browser.navigate(pageId, startUrl);
   } catch (error) {

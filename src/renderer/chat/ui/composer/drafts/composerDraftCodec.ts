@@ -30,7 +30,7 @@ export function encodeComposerDraft(draft: ChatSendPayload): ChatComposerDraft {
   return {
     version: 2,
     text: hasChips || texts.length === 0 ? draft.text : texts.join(""),
-    ...(draft.handedIn?.length && { handedIn: draft.handedIn }),
+    ...(draft.isPasted && { isPasted: true }),
     ...(attachments.length > 0 && { attachments }),
     ...(hasChips && { contentParts: parts }),
     ...(references.length > 0 && { references }),
@@ -46,7 +46,7 @@ export function decodeComposerDraft(record: ChatComposerDraft): ChatSendPayload 
   const partsFallShort = record.version === 1 && textOf(contentParts) !== text.trim();
   const draft: ChatSendPayload = {
     text,
-    handedIn: (record.version === 2 && record.handedIn) || [],
+    isPasted: record.version === 2 && (record.isPasted === true || record.handedIn !== undefined),
     data: attachments?.length ? { context: { files: attachments } } : {},
     ...(contentParts.length > 0 && !partsFallShort && { contentParts }),
     ...(record.version === 2 && !!record.references?.length && { references: record.references }),

@@ -9,7 +9,7 @@ import type { DraftApi } from "./DraftSlot.ts";
 import { getComposerDraftStore } from "./getComposerDraftStore.ts";
 import { useComposerDraft } from "./useComposerDraft.ts";
 
-const draft = (text: string): ChatSendPayload => ({ text, handedIn: [], data: {} });
+const draft = (text: string): ChatSendPayload => ({ text, isPasted: false, data: {} });
 
 /** The page's store over the main process's real table. Every call takes 10 ms. */
 function setUp() {

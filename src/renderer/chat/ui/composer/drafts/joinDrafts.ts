@@ -9,7 +9,7 @@ export function joinDrafts(drafts: readonly ChatSendPayload[]): ChatSendPayload 
   const files = drafts.flatMap(({ data }) => data.context?.files ?? []);
   return {
     text: drafts.flatMap(({ text }) => text || []).join(GAP),
-    handedIn: drafts.flatMap(({ text, handedIn = [text] }) => handedIn),
+    isPasted: drafts.some(({ isPasted }) => isPasted),
     contentParts: written.flatMap((parts, index) => (index === 0 ? parts : [{ type: "text", content: GAP }, ...parts])),
     data: { context: { files: uniqBy(files, ({ path, name }) => path ?? name) } },
     references: drafts.flatMap(({ references }) => references ?? []),

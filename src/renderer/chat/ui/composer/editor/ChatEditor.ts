@@ -15,8 +15,7 @@ import { SkillChoice, type SkillSource } from "../pickers/SkillChoice.ts";
 import type { ComposerSkill } from "../pickers/skillSources.ts";
 import { createChipPlaces } from "./ChipViews.tsx";
 import { boardChip, type Chip, chipNodes, chipOf, skillChip } from "./chips.ts";
-import { HandedIn } from "./HandedIn.ts";
-import { fileHandlers, PastedMark, parsePastedText } from "./pasteAndDrop.ts";
+import { fileHandlers, notingPastes, parsePastedText } from "./pasteAndDrop.ts";
 import { handleLinkClick, PastedLink } from "./pastedLinks.ts";
 import { plainParagraphs } from "./plainParagraphs.ts";
 import { readMessage } from "./readMessage.ts";
@@ -42,7 +41,7 @@ export interface ChatEditorOptions extends AttachmentOptions, SkillSource {
   onSearchProjectFiles?(query: string): Promise<FileReferenceItem[]> | undefined;
 }
 
-export interface HandedInContent {
+export interface GivenContent {
   biDashboard?: BiDashboardReference;
   /** Replace the attachments. Without them those stay. */
   files?: readonly ComposerAttachment[];
@@ -64,6 +63,8 @@ export class ChatEditor {
   readonly skills: SkillChoice;
   readonly files: FileChoice;
   readonly #editor: Editor;
+  /** Others may have written some of the text. */
+  isPasted = false;
 
   constructor(
     private readonly options: () => ChatEditorOptions,
@@ -75,7 +76,7 @@ export class ChatEditor {
     this.files = new FileChoice((query) => options().onSearchProjectFiles?.(query));
     this.#editor = new Editor({
       element: null,
-      extensions: [plainParagraphs(), PastedText, PastedMark, PastedLink, HandedIn, ...chipNodes(this.chips.drawChip)],
+      extensions: [plainParagraphs(), PastedText, PastedLink, notingPastes(this), ...chipNodes(this.chips.drawChip)],
       editorProps: {
         attributes: { role: "textbox", "aria-multiline": "true", "aria-labelledby": labelId },
         clipboardTextParser: parsePastedText,
@@ -134,6 +135,7 @@ export class ChatEditor {
     const files = this.attachments.all;
     return {
       ...readMessage(this.#editor.state.doc),
+      isPasted: this.isPasted,
       data: files.length > 0 ? { ...data, context: { files } } : data,
       ...envelope,
     };
@@ -173,6 +175,7 @@ export class ChatEditor {
 
   /** Shows a stored draft. That is no edit: it isn't reported, and Undo doesn't take it back. */
   restorePayload(payload: ChatSendPayload): void {
+    this.isPasted = payload.isPasted === true;
     this.#replaceContent(
       sentenceOfPayload(payload, (id) => this.skills.find(id)),
       { canUndo: false },
@@ -183,10 +186,12 @@ export class ChatEditor {
   /** False leaves everything as it was. */
   applyContent(
     items: readonly ChatContentItem[],
-    { biDashboard, files, keepsText, leavesFocus }: HandedInContent = {},
+    { biDashboard, files, keepsText, leavesFocus }: GivenContent = {},
   ): boolean {
     if (this.#editor.isDestroyed) return false;
     const sentence = [...(biDashboard ? [boardChip(biDashboard), " "] : []), ...sentenceOfItems(items)];
+    const isFromOthers = items.some((item) => item.type === "text" && !item.isOurs);
+    this.isPasted = isFromOthers || (this.isPasted && keepsText === true);
     if (!keepsText || this.isBlank.getState()) this.#replaceContent(sentence);
     else if (items.length > 0) this.#putInFront(sentence);
     else this.#putBehind(sentence);
@@ -304,7 +309,9 @@ export class ChatEditor {
   #noteEmptiness(): void {
     const { children } = this.#editor.state.doc;
     const isBlank = (node: Node) => (node.isText ? !node.text?.trim() : !chipOf(node));
-    this.isEmpty.setState(children.length === 1 && children[0]?.childCount === 0);
+    const isEmpty = children.length === 1 && children[0]?.childCount === 0;
+    if (isEmpty) this.isPasted = false;
+    this.isEmpty.setState(isEmpty);
     this.isBlank.setState(children.every((line) => line.children.every(isBlank)));
   }
 }

@@ -1,11 +1,9 @@
 import { Extension } from "@tiptap/core";
-import { Fragment, type Mark, Slice } from "@tiptap/pm/model";
+import { Slice } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
 import type { EditorProps } from "@tiptap/pm/view";
-import { isEqual } from "es-toolkit";
 import { givesNoOrders } from "../../givesNoOrders.ts";
 import type { AttachmentList } from "../attachments/AttachmentList.ts";
-import { HandedIn, isHandedIn } from "./HandedIn.ts";
 import { paragraphsOf } from "./sentences.ts";
 
 type DomHandlers = NonNullable<EditorProps["handleDOMEvents"]>;
@@ -37,38 +35,21 @@ export function fileHandlers(attachments: AttachmentList): DomHandlers {
 export const parsePastedText: EditorProps["clipboardTextParser"] = (text, _position, _isPlain, view) =>
   new Slice(paragraphsOf([text], view.state.schema), 1, 1);
 
-/** From a composer of this window, where each letter keeps its mark. What the clipboard says of itself counts for nothing. */
-let lastCopied: string[] = [];
+/** By the user's own hand, in a composer of this window. What the clipboard says of itself counts for nothing. */
+let lastCopied = "";
 
-const noteCopied: EditorProps["transformCopied"] = (slice) => {
-  lastCopied = wordsOf(slice);
-  return slice;
-};
-
-const markPasted: EditorProps["transformPasted"] = (slice, { state }) => {
-  const text = slice.content.textBetween(0, slice.content.size, "\n", "\n");
-  if (givesNoOrders(text) || isEqual(wordsOf(slice), lastCopied)) return slice;
-  return new Slice(withMark(slice.content, state.schema.mark(HandedIn.name)), slice.openStart, slice.openEnd);
-};
-
-export const PastedMark = Extension.create({
-  name: "pastedMark",
-  addProseMirrorPlugins: () => [new Plugin({ props: { transformCopied: noteCopied, transformPasted: markPasted } })],
-});
-
-/** Each with whether it was handed in. */
-function wordsOf({ content }: Slice): string[] {
-  const words: string[] = [];
-  content.descendants((node) => {
-    if (node.isText) words.push(`${isHandedIn(node)} ${node.text}`);
-  });
-  return words;
-}
-
-function withMark({ content }: Fragment, mark: Mark): Fragment {
-  return Fragment.from(
-    content.map((node) =>
-      node.isText ? node.mark(mark.addToSet(node.marks)) : node.copy(withMark(node.content, mark)),
-    ),
-  );
+/** Notes each text that others may have written. */
+export function notingPastes(composer: { isPasted: boolean }): Extension {
+  const textOf = ({ content }: Slice) => content.textBetween(0, content.size, "\n", "\n");
+  const transformCopied: EditorProps["transformCopied"] = (slice) => {
+    lastCopied = composer.isPasted ? "" : textOf(slice);
+    return slice;
+  };
+  const transformPasted: EditorProps["transformPasted"] = (slice) => {
+    const text = textOf(slice);
+    composer.isPasted ||= !givesNoOrders(text) && text !== lastCopied;
+    return slice;
+  };
+  const plugin = new Plugin({ props: { transformCopied, transformPasted } });
+  return Extension.create({ name: "notingPastes", addProseMirrorPlugins: () => [plugin] });
 }

@@ -4,11 +4,10 @@ import type { ChatSendPayload, ComposerContentPart } from "../../../runtime/requ
 import { trimMessage } from "../../../trimMessage.ts";
 import type { FileReferenceItem } from "../pickers/fileReferences.ts";
 import { boardOf, type Chip, chipOf } from "./chips.ts";
-import { isHandedIn } from "./HandedIn.ts";
 
 export type WrittenMessage = Pick<
   ChatSendPayload,
-  "text" | "handedIn" | "contentParts" | "references" | "requestedSkills" | "biDashboard"
+  "text" | "contentParts" | "references" | "requestedSkills" | "biDashboard"
 >;
 
 /** What the editor's document says, as the agent will read it and as its parts. */
@@ -16,33 +15,18 @@ export function readMessage(document: Node): WrittenMessage {
   const contentParts: ComposerContentPart[] = [];
   const references: ChatReference[] = [];
   const requestedSkills: RequestedSkill[] = [];
-  const handedIn: string[] = [];
   let biDashboard: BiDashboardReference | undefined;
   let text = "";
   let run = "";
   /** Where the last name of a skill or file ends. */
   let nameEnd = -1;
-  let others = "";
-
-  function closeOthers() {
-    if (others.trim()) handedIn.push(others.trim());
-    others = "";
-  }
 
   function closeRun() {
-    closeOthers();
     if (run) contentParts.push({ type: "text", content: run });
     // People type on right behind a chip, whose edge they see.
     if (text.length === nameEnd && /^[\p{L}\p{N}]/u.test(run)) text += " ";
     text += run;
     run = "";
-  }
-
-  /** Lines that were handed in together stay one text. */
-  function addText(written: string, isOthers: boolean) {
-    run += written;
-    if (isOthers) others += written;
-    else closeOthers();
   }
 
   function addChip({ type, attrs }: Chip) {
@@ -70,19 +54,17 @@ export function readMessage(document: Node): WrittenMessage {
   }
 
   document.forEach((paragraph, _offset, index) => {
-    if (index > 0) addText("\n", others !== "");
+    if (index > 0) run += "\n";
     paragraph.forEach((node) => {
       const chip = node.isText ? undefined : chipOf(node);
       if (chip) addChip(chip);
-      else if (node.isText) addText(node.text ?? "", isHandedIn(node));
-      else addText("\n", others !== "");
+      else run += node.isText ? (node.text ?? "") : "\n";
     });
   });
   closeRun();
 
   return {
     text: trimMessage(text),
-    handedIn,
     contentParts,
     ...(references.length > 0 && { references }),
     ...(requestedSkills.length > 0 && { requestedSkills }),

@@ -1,4 +1,3 @@
-import { typedPieces } from "@korvane/protocol";
 import type { JSONContent } from "@tiptap/core";
 import { Fragment, type Schema } from "@tiptap/pm/model";
 import type { ChatContentItem } from "../../../../shell/slots/ChatSlots.ts";
@@ -7,16 +6,11 @@ import type { ComposerSkill } from "../pickers/skillSources.ts";
 import { boardChip, type Chip, skillChip } from "./chips.ts";
 
 /** Texts and chips in their order. */
-export type Sentence = (string | HandedInText | Chip)[];
-
-interface HandedInText {
-  type: "handedIn";
-  text: string;
-}
+export type Sentence = (string | Chip)[];
 
 export function sentenceOfItems(items: readonly ChatContentItem[]): Sentence {
   return items.flatMap((item): Sentence => {
-    if (item.type === "text") return [item.isOurs ? item.value : { type: "handedIn", text: item.value }];
+    if (item.type === "text") return [item.value];
     const { skillId: id, name = id, slug = id, source } = item;
     return [skillChip({ id, name, slug, source }), " "];
   });
@@ -26,12 +20,8 @@ export function sentenceOfPayload(
   payload: ChatSendPayload,
   findSkill: (id: string) => ComposerSkill | undefined,
 ): Sentence {
-  const { text, handedIn = [text], contentParts } = payload;
+  const { text, contentParts } = payload;
   const parts: ComposerContentPart[] = contentParts?.length ? contentParts : [{ type: "text", content: text }];
-  const texts = typedPieces(
-    parts.map((part) => (part.type === "text" ? part.content : "")),
-    handedIn,
-  );
 
   function restoreChip(part: Exclude<ComposerContentPart, { type: "text" }>): string | Chip {
     if (part.type === "skill") {
@@ -48,25 +38,20 @@ export function sentenceOfPayload(
     const { title, kind, locatorType, locator, mimeType = null } = reference;
     return { type: "fileRef", attrs: { referenceId: part.referenceId, title, kind, locatorType, locator, mimeType } };
   }
-  return parts.flatMap((part, index): Sentence => {
-    if (part.type !== "text") return [restoreChip(part)];
-    const pieces = texts[index] ?? [];
-    return pieces.map((piece) => (piece.isTyped ? piece.text : { type: "handedIn", text: piece.text }));
-  });
+  return parts.map((part) => (part.type === "text" ? part.content : restoreChip(part)));
 }
 
 /** Each line is a paragraph, an empty one too. */
 export function paragraphsOf(sentence: Sentence, schema: Schema): Fragment {
   const lines: JSONContent[][] = [[]];
   for (const piece of sentence) {
-    if (typeof piece !== "string" && piece.type !== "handedIn") {
+    if (typeof piece !== "string") {
       lines.at(-1)?.push(piece);
       continue;
     }
-    const [written, marks] = typeof piece === "string" ? [piece] : [piece.text, [{ type: piece.type }]];
-    for (const [index, text] of written.split(/\r\n?|\n/).entries()) {
+    for (const [index, text] of piece.split(/\r\n?|\n/).entries()) {
       if (index > 0) lines.push([]);
-      if (text) lines.at(-1)?.push({ type: "text", text, marks });
+      if (text) lines.at(-1)?.push({ type: "text", text });
     }
   }
   const paragraph = (line: JSONContent[]) => schema.node("paragraph", null, line.map(schema.nodeFromJSON));

@@ -1,5 +1,6 @@
 import { render, screen, within } from "@testing-library/react";
-import { expect, test } from "vitest";
+import userEvent from "@testing-library/user-event";
+import { expect, test, vi } from "vitest";
 import { OperationPreview } from "./OperationPreview.tsx";
 
 const item = (itemKey: string, itemValue: string, itemSort?: number) => ({
@@ -48,6 +49,20 @@ test("nothing hides in a command", () => {
   const formed = "👩🏽‍❤️‍👨 🤷‍♂ 1️⃣ می‌خواهم র‍্যাব";
   rerender(<OperationPreview content={preview(`${formed} T\u{E0148}h\u200D谢\uFE0F 👍\uFE0F\uFE0E`)} />);
   expect(texts("definition")).toEqual([`${formed} T‹U+E0148›h‹U+200D›谢‹U+FE0F› 👍\uFE0F‹U+FE0E›`]);
+});
+
+test("a card names the files that a command may use in one row, and opens them", async () => {
+  const files = ["sum.sh", "prices.csv"].map((name) => ({
+    ...item(`/chat/${name}`, name),
+    itemName: "By the agent",
+    type: "file",
+  }));
+  const onOpenFile = vi.fn();
+  const content = [{ targetItemList: [item("command", "sh sum.sh"), ...files] }];
+  render(<OperationPreview variant="summary" {...{ content, onOpenFile }} />);
+  expect(texts("term")).toEqual(["command", "By the agent"]);
+  await userEvent.click(screen.getByRole("button", { name: "prices.csv" }));
+  expect(onOpenFile).toHaveBeenCalledWith("/chat/prices.csv");
 });
 
 test("a detail table has every column of every row, a repeated one twice, in their sort order", () => {

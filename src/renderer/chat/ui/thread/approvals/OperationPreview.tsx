@@ -21,13 +21,17 @@ export interface OperationPreviewProps {
   variant?: "full" | "summary";
   /** For its lined frame. */
   className?: string;
+  /** Without it, files are only named. */
+  onOpenFile?(path: string): void;
 }
+
+type Targets = readonly ApprovalPreviewTarget[];
 
 const NAMES_IN_SUMMARY = 2;
 const LINED = "divide-y divide-border";
 
 /** What an operation would change, in a lined frame. Nothing when the content says nothing. */
-export function OperationPreview({ content, variant = "full", className }: OperationPreviewProps) {
+export function OperationPreview({ content, variant = "full", className, onOpenFile }: OperationPreviewProps) {
   const targets = content?.filter(saysSomething) ?? [];
   if (!content || targets.length === 0) return null;
   return (
@@ -38,7 +42,7 @@ export function OperationPreview({ content, variant = "full", className }: Opera
       )}
     >
       {variant === "summary" ? (
-        <Summary content={content} />
+        <Summary {...{ content, onOpenFile }} />
       ) : (
         orderBySortKey(targets, (target) => target.targetObj?.targetObjSort).map((target, index) => (
           <Target key={index} target={target} />
@@ -48,7 +52,8 @@ export function OperationPreview({ content, variant = "full", className }: Opera
   );
 }
 
-function Summary({ content }: { content: readonly ApprovalPreviewTarget[] }) {
+/** Long texts only begin here. The whole preview has the rest. */
+function Summary({ content, onOpenFile }: Pick<OperationPreviewProps, "onOpenFile"> & { content: Targets }) {
   const { t } = useTranslation("chat");
   const texts = useTexts(chatControlTexts);
   const names = content.flatMap(
@@ -72,7 +77,7 @@ function Summary({ content }: { content: readonly ApprovalPreviewTarget[] }) {
             <span className="text-muted-foreground">{texts("differsByObject")}</span>
           </Row>
         ) : (
-          <Field key={index} field={field} />
+          <Field key={index} field={field} isShort onOpenFile={onOpenFile} />
         ),
       )}
     </dl>
@@ -100,14 +105,30 @@ function Target({ target }: { target: ApprovalPreviewTarget }) {
   );
 }
 
-function Field({ field }: { field: PreviewField }) {
+interface FieldProps extends Pick<OperationPreviewProps, "onOpenFile"> {
+  field: PreviewField;
+  isShort?: boolean;
+}
+
+function Field({ field, isShort, onOpenFile }: FieldProps) {
   const t = useTexts(previewTexts);
   if (field.kind === "table") return <Details {...field} />;
+  if (field.kind === "files") {
+    return (
+      <Row name={field.name}>
+        <span className="inline-flex flex-wrap justify-end gap-x-3">
+          {field.files.map(({ name, path }) => (
+            <FileName key={path} {...{ name, path, onOpenFile }} />
+          ))}
+        </span>
+      </Row>
+    );
+  }
   if (field.kind === "value") {
     const value = honestText(field.value, t);
     return (
       <Row name={field.name} hasLines={value.includes("\n")}>
-        {value}
+        {isShort && !field.isRun ? <span className="line-clamp-6">{value}</span> : value}
       </Row>
     );
   }
@@ -117,6 +138,21 @@ function Field({ field }: { field: PreviewField }) {
       <span className="text-gray-500">{before}</span> <span className="px-1.5 text-gray-500">→</span>{" "}
       <b className="font-semibold">{after}</b>
     </Row>
+  );
+}
+
+function FileName({ name, path, onOpenFile }: { name: string; path: string } & Pick<FieldProps, "onOpenFile">) {
+  const shown = showHiddenMarks(name);
+  if (!onOpenFile) return <span>{shown}</span>;
+  return (
+    <button
+      type="button"
+      title={path}
+      className="focus-ring rounded-sm text-primary hover:underline"
+      onClick={() => onOpenFile(path)}
+    >
+      {shown}
+    </button>
   );
 }
 

@@ -5,7 +5,8 @@ export type PreviewItem = NonNullable<ApprovalPreviewTarget["targetItemList"]>[n
 
 /** One thing that a preview says about an object. */
 export type PreviewField =
-  | { kind: "value"; name: string; value: string }
+  | { kind: "value"; name: string; value: string; isRun?: boolean }
+  | { kind: "files"; name: string; files: { name: string; path: string }[] }
   | { kind: "change"; name: string; before: string; after: string }
   /** `name` is "" for a table without one; `isNamedAbove` when the item's own value stands in the row above. */
   | { kind: "table"; name: string; isNamedAbove: boolean; columns: string[]; rows: string[][] };
@@ -24,7 +25,13 @@ export function previewFields(target: ApprovalPreviewTarget): PreviewField[] {
   const items = orderBySortKey(target.targetItemList ?? [], (item) => item.itemSort);
   const change = detectFieldChange(items);
   const placeOfChange = items.find((item) => change?.items.includes(item));
-  return items.flatMap((item) => {
+  const files = items.filter(({ type }) => type === "file");
+  return items.flatMap((item): PreviewField[] => {
+    if (item === files[0]) {
+      const named = files.map(({ itemKey: path, itemValue: name }) => ({ name, path }));
+      return [{ kind: "files", name: displayValue(item.itemName), files: named }];
+    }
+    if (files.includes(item)) return [];
     if (!change?.items.includes(item)) return fieldsOfItem(item);
     return item === placeOfChange ? [change.field] : [];
   });
@@ -59,8 +66,16 @@ function detectFieldChange(items: PreviewItem[]): { items: PreviewItem[]; field:
   };
 }
 
+/** Nothing of them may be left out. */
+const RUN = ["command", "expression"];
+
 function fieldsOfItem(item: PreviewItem): PreviewField[] {
-  const row: PreviewField = { kind: "value", name: displayValue(item.itemName), value: displayValue(item.itemValue) };
+  const row: PreviewField = {
+    kind: "value",
+    name: displayValue(item.itemName),
+    value: displayValue(item.itemValue),
+    ...(RUN.includes(item.itemKey) && { isRun: true }),
+  };
   if (!hasDetails(item)) return [row];
   const isNamedAbove = item.itemValue.trim() !== "";
   const table: PreviewField = {

@@ -1,5 +1,6 @@
 import type { CronSessionPolicy, CronTaskRequestTemplate, CronTaskStatus } from "@korvane/protocol";
-import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import type { CompanyStore } from "./CompanyStore.ts";
+import type { Leave } from "./Session.ts";
 
 export interface Task {
   id: string;
@@ -24,7 +25,7 @@ export interface Task {
   createdAt: string;
   updatedAt: string;
   /** What the user has allowed all runs to do, while the task's words stay the same. */
-  leaves?: string[];
+  leaves?: Leave[];
   /** It came with a backup, and nobody has saved it here: its words are those of whoever made that. */
   isImported?: boolean;
 }

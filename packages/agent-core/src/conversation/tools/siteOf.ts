@@ -4,11 +4,8 @@ import { isIP } from "node:net";
 const SHARED_SECOND_LABEL = /^(ac|co|com|edu|go|gov|ne|net|or|org)$/;
 
 /** An owner can have any number of names below their own, so "a.shop.example" and "b.shop.example" are one site. */
-export const isOnSameSite = (one: URL, other: URL) => siteOf(one) === siteOf(other);
-
-function siteOf({ hostname }: URL): string {
-  // Of numbers, an owner has as many as of names, so they all count as one site.
-  if (isIP(hostname) || hostname.startsWith("[")) return "";
+export function siteOf({ hostname }: URL): string {
+  if (isIP(hostname) || hostname.startsWith("[")) return hostname;
   const labels = hostname.replace(/\.$/, "").split(".");
   return labels.slice(SHARED_SECOND_LABEL.test(labels.at(-2) ?? "") ? -3 : -2).join(".");
 }

@@ -1,0 +1,107 @@
+import { unescape as decoded } from "node:querystring";
+import type { ChatMessage } from "@korvane/protocol";
+import { escapeRegExp, once, sortBy, uniq } from "es-toolkit";
+import { textOf } from "../../ground/model/messageText.ts";
+import type { CompanyStore } from "../../ground/store/CompanyStore.ts";
+import { mainIdOf, type Session } from "../../ground/store/Session.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
+import { isPasted } from "../requests/userMessages.ts";
+import { type PastCall, pastCallsIn } from "./pastCalls.ts";
+
+interface KnownWork {
+  messagesOf(turns: Turn[], sessionId: string): ChatMessage[];
+  /** Whether the addresses in a call's result may be opened. */
+  findsAddresses(call: PastCall): boolean;
+}
+
+/** What has been said and done in a chat, its sub-agents included. Nothing is read until somebody asks. */
+export class PastWork {
+  readonly #read = once(() => {
+    const mainId = mainIdOf(this.session);
+    const messagesOf = (id: string) => this.known.messagesOf(this.store.turns.lastOf(id), id);
+    const main = messagesOf(mainId);
+    // A sub-agent's prompt is the model's word.
+    const requests = main.filter(({ role }) => role === "user");
+    const all = [...this.store.sessions.childrenOf(mainId).flatMap(({ id }) => messagesOf(id)), ...main];
+    const ownCalls = pastCallsIn(messagesOf(this.session.id));
+    return { requests, ownCalls, calls: sortBy(pastCallsIn(all), ["startedAt"]) };
+  });
+
+  constructor(
+    private readonly store: CompanyStore,
+    private readonly session: Session,
+    private readonly known: KnownWork,
+  ) {}
+
+  /** A site or a host, in the person's own words, and not in what they have pasted. */
+  isNamed(place: string): boolean {
+    const { requests, calls } = this.#read();
+    const answers = calls.filter(({ toolName }) => toolName === "request_user_waiting").map(({ data }) => data.answers);
+    const typed = [
+      ...requests.filter((request) => !isPasted(request)).map(textOf),
+      ...answers.flat().flatMap((it) => (Object(it).isPasted ? [] : String(Object(it).freeText ?? ""))),
+    ];
+    // Not in "shop.example.org", nor within another address, and "localhost" not in "localhost:3000".
+    const name = new RegExp(
+      String.raw`(?<![\w@./=&?%-])(https?://)?([\w-]+\.)*${escapeRegExp(place)}(?![\w-]|[.:]\w)`,
+      "i",
+    );
+    return typed.some((text) => name.test(text));
+  }
+
+  /**
+   * Whether it has come in just so, with a message, a page, a search or a file, before the agent wrote it itself: what it
+   * has put together could tell the site anything that it has read.
+   */
+  hasFound({ href, host }: URL): boolean {
+    const { requests, calls } = this.#read();
+    const place = href.slice(href.indexOf(host)).replace(/\/$/, "");
+    // Search engines name a result's address in that of a page of theirs.
+    const spellings = uniq([place, decoded(place), encodeURIComponent(href)]).map(escapeRegExp);
+    const address = new RegExp(String.raw`(?<![\w-])(${spellings.join("|")})/?(?![\w/?&=#%-]|\.\w)`, "i");
+    const isIn = (value: unknown) => address.test((JSON.stringify(value) ?? "").replace(/\\[nrt]/g, " "));
+    if (requests.some((request) => isIn(textOf(request)))) return true;
+    const first = calls.find((call) => isIn(call.input) || (this.known.findsAddresses(call) && isIn(call.data)));
+    return first !== undefined && !isIn(first.input);
+  }
+
+  /** As it stands now: read before then, or written, in this very session since it was last changed. */
+  hasSeenFile(path: string, modifiedAt: string, then: string): boolean {
+    return this.#read().ownCalls.some(
+      ({ toolName, endedAt, seenFiles }) => seenFiles[path] === modifiedAt && (toolName !== "read" || endedAt <= then),
+    );
+  }
+
+  /** What this very session has read there by then, written and edited. */
+  ownCallsOn(path: string, then: string): PastCall[] {
+    return this.#read().ownCalls.filter(
+      ({ toolName, ok, data, endedAt }) => ok && data.path === path && (toolName !== "read" || endedAt <= then),
+    );
+  }
+
+  /** By the agent, since the person last allowed another command than this one. */
+  filesWrittenFor(id: string): string[] {
+    const others = this.#read().calls.filter(({ toolCallId }) => toolCallId !== id);
+    const since = others.findLastIndex(({ toolName, isAllowed }) => toolName === "exec" && isAllowed) + 1;
+    const written = others.slice(since).filter(writesFile);
+    return uniq(written.map(({ data }) => String(data.path)));
+  }
+
+  /**
+   * Files that this session has written, and another one for the same request since. What changed before its last command
+   * was told then.
+   */
+  get changedBeside(): string[] {
+    const { calls, ownCalls } = this.#read();
+    const told = ownCalls.findLast(({ toolName, hasRun }) => toolName === "exec" && hasRun)?.startedAt ?? "";
+    const isOn = (path: unknown) => (call: PastCall) => call.ok && call.data.path === path;
+    const written = ownCalls.filter(writesFile).map(({ data }) => String(data.path));
+    return uniq(written).filter((path) => {
+      const known = ownCalls.findLast(isOn(path))?.endedAt ?? "";
+      return calls.filter(isOn(path)).some((call) => writesFile(call) && call.endedAt > known && call.endedAt > told);
+    });
+  }
+}
+
+const WRITES = ["write", "edit"];
+const writesFile = ({ toolName, ok }: PastCall) => ok && WRITES.includes(toolName);

@@ -1,0 +1,47 @@
+import { innermostAt } from "./aiming.page.ts";
+import type { MousePress } from "./pageScriptTerms.ts";
+
+const KEY = Symbol.for("korvane.press");
+const BUTTONS = ["left", "middle", "right"];
+const ENDS = ["click", "auxclick", "contextmenu"];
+const FOCUSABLE = "a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]";
+
+const ours = new WeakSet<Event>();
+/** For whoever looks at what the agent presses. */
+export const isOurPress = (event: Event) => ours.has(event);
+
+/**
+ * A press into a page that is seen takes the keyboard along, from whatever window somebody types in. There it is made by
+ * script, which does the same but for what only a hand may do. Gives whether it was.
+ */
+export function pressByScript({ type, x, y, button, clickCount }: MousePress): boolean {
+  const target = innermostAt({ x, y });
+  // The keyboard is here, or the press is for another website's page.
+  if (document.hasFocus() || !target || target.matches("iframe, frame, embed, object")) return false;
+  const place = { clientX: x, clientY: y, button: BUTTONS.indexOf(button), detail: clickCount };
+  const kind = { ...place, bubbles: true, cancelable: true, composed: true, view: window };
+  const tell = (name: string) => {
+    const isPointer = name.startsWith("pointer");
+    const pointer = { ...kind, detail: 0, pointerId: 1, pointerType: "mouse", isPrimary: true };
+    const event = isPointer ? new PointerEvent(name, pointer) : new MouseEvent(name, kind);
+    ours.add(event);
+    return target.dispatchEvent(event);
+  };
+  if (type === "mousePressed") {
+    Reflect.set(document, KEY, target);
+    tell("pointerdown");
+    if (tell("mousedown")) moveFocus(target);
+    return true;
+  }
+  tell("pointerup");
+  tell("mouseup");
+  if (Reflect.get(document, KEY) === target) tell(ENDS[kind.button] ?? "click");
+  if (clickCount === 2) tell("dblclick");
+  return true;
+}
+
+function moveFocus(target: Element): void {
+  const field = target.closest<HTMLElement>(FOCUSABLE);
+  if (field) field.focus({ preventScroll: true });
+  else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
