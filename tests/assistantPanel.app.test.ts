@@ -164,8 +164,7 @@ test("a child session opens over its parent, and a visit is left alone by what a
   await page.movePointer(THREAD);
   await page.releasePointer();
   await page.waitFor(`${sessionRow("slow")}[aria-current]`);
-  // Its row would move to the top when it ends, under somebody's click.
-  await page.click(`${ASSISTANT} button[aria-label="Stop"]`);
+  // Its row moves to the top when it ends, which would be under somebody's click.
   await page.waitFor(`${ASSISTANT} button[aria-label="Send"]`);
   await holdDown("agents");
   await page.releasePointer();

@@ -12,7 +12,7 @@ const CODE_BLOCK = cn(
   // Else a block counts as 200 px high until it is scrolled to, and the thread jumps.
   "*:[content-visibility:visible]!",
   "**:data-[streamdown=code-block-header]:select-none **:data-[streamdown=code-block-header]:border-b **:data-[streamdown=code-block-header]:px-2",
-  "**:data-[streamdown=code-block-actions]:-mt-1 **:data-[streamdown=code-block-actions]:border-0 **:data-[streamdown=code-block-actions]:bg-background! **:data-[streamdown=code-block-actions]:py-0",
+  "**:data-[streamdown=code-block-actions]:select-none **:data-[streamdown=code-block-actions]:-mt-1 **:data-[streamdown=code-block-actions]:border-0 **:data-[streamdown=code-block-actions]:bg-background! **:data-[streamdown=code-block-actions]:py-0",
   "**:data-[streamdown=code-block-body]:border-0 **:data-[streamdown=code-block-body]:p-3 **:data-[streamdown=code-block-body]:text-xs/5",
 );
 

@@ -39,8 +39,10 @@ test("imports the previewed file once it is confirmed, can try again after a fai
 
   page.bridge("importData").mockRejectedValueOnce(new Error("ENOSPC"));
   await userEvent.click(screen.getByRole("checkbox"));
-  await userEvent.tripleClick(button("Import and restart"));
-  expect(page.toasts).toEqual(["Import not completed"]);
+  await userEvent.click(button("Import and restart"));
+  expect(screen.getByText("Import not completed")).toBeVisible();
+  await userEvent.click(button("Close"));
+  await userEvent.dblClick(button("Import and restart"));
   expect(page.bridge("importData").mock.calls).toEqual(
     Array(2).fill([{ backupPathId: "p1", expectedBackupSha256: "abc" }]),
   );

@@ -1,6 +1,7 @@
 import { foldersInTheWay } from "#shared/dataTransfer/lackOfRoom.ts";
 import { textLookup } from "#shared/i18n/textLookup.ts";
-import { currentLanguage, type Translate } from "../../i18n/i18n.ts";
+import { currentLanguage, type Translate, translate } from "../../i18n/i18n.ts";
+import { Dialog } from "../../ui-kit/overlays/Dialog.tsx";
 import { getErrorMessageText } from "../getErrorMessageText.ts";
 import { backupTexts } from "./backupTexts.ts";
 
@@ -47,7 +48,6 @@ export const classifyExportError = (error: unknown) => ruleFor(EXPORT_RULES, err
 /** The sign-in page and the settings each have these texts in their namespace. */
 export type BackupTexts = Translate<"common"> | Translate<"settings">;
 
-/** Title and description of the toast. */
 export function describeBackupImportFailure(error: unknown, phase: "preflight" | "import", t: BackupTexts) {
   const refusal = REFUSALS.find(([, phrases]) => phrases.test(getErrorMessageText(error)))?.[0];
   const say = textLookup(backupTexts, currentLanguage());
@@ -61,6 +61,11 @@ export function describeBackupImportFailure(error: unknown, phase: "preflight" |
 export function describeBackupExportFailure(error: unknown, t: Translate<"settings">) {
   const description = t(ruleFor(EXPORT_RULES, error)?.[1] ?? "backupExportFailureUnknown");
   return { title: t("backupCreateFailed"), description };
+}
+
+/** It may come minutes after the click, so it stays until it was read. */
+export function showBackupFailure({ title, description }: ReturnType<typeof describeBackupImportFailure>): void {
+  Dialog.error({ title, children: description, confirmText: translate("common:close"), onConfirm() {} });
 }
 
 function ruleFor<Known extends Rule>(rules: readonly Known[], error: unknown): Known | undefined {

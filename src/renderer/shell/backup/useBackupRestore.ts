@@ -1,7 +1,6 @@
 import { useRef, useState } from "react";
 import type { BackupPathToken, BackupPreview } from "#shared/dataTransfer/backupImport.ts";
-import { toast } from "../../ui-kit/feedback/toast.ts";
-import { type BackupTexts, describeBackupImportFailure } from "./backupFailures.ts";
+import { type BackupTexts, describeBackupImportFailure, showBackupFailure } from "./backupFailures.ts";
 
 export interface VerifiedBackup {
   status: "verified" | "confirmed" | "importing";
@@ -39,7 +38,7 @@ export function useBackupRestore(t: BackupTexts) {
     } catch (error) {
       if (!isNewest()) return;
       setState({ status: "empty", file });
-      toast.error(describeBackupImportFailure(error, "preflight", t));
+      showBackupFailure(describeBackupImportFailure(error, "preflight", t));
     }
   }
 
@@ -52,7 +51,7 @@ export function useBackupRestore(t: BackupTexts) {
       await window.dataTransferAPI.importData(request);
     } catch (error) {
       if (isNewest()) setState(state);
-      toast.error(describeBackupImportFailure(error, "import", t));
+      showBackupFailure(describeBackupImportFailure(error, "import", t));
     }
   }
 

@@ -8,6 +8,7 @@ import {
 import { useQueryClient } from "@tanstack/react-query";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { translate } from "../../../i18n/i18n.ts";
+import { saveOpenDrafts } from "../../../shell/drafts/openDrafts.ts";
 import { planDocumentClient } from "../../planDocumentClient.ts";
 import { useChatTransport } from "../../runtime/ChatProvider.tsx";
 import { initialPlanReviewSurfaceState, usePlanReviewSurfaceState } from "../../runtime/ChatRuntimeProvider.tsx";
@@ -67,6 +68,8 @@ export function usePlanReviewResolution(inputs: PlanReviewInputs) {
       suppressedRecommendationSourceMessageId: decision.action === "dismiss" ? null : review.sourceMessageId,
     });
 
+    // The button leaves the cursor in the plan's editor, which saves by itself only once it has lost it.
+    void saveOpenDrafts();
     let takeBack: (() => void) | undefined;
     try {
       if (request.action !== "dismiss") {

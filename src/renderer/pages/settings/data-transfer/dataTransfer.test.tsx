@@ -120,7 +120,7 @@ test("a running export is still shown as such when the agent's restart has built
 });
 
 test("only a validated and acknowledged file can be imported, and another one starts afresh", async () => {
-  const { bridge, toasts } = await showDataTransfer();
+  const { bridge } = await showDataTransfer();
   const acknowledgement = screen.getByRole("switch", { name: /^I understand/ });
   const accountIds = [getSessionScope()?.accountId];
   const preview = {
@@ -149,6 +149,8 @@ test("only a validated and acknowledged file can be imported, and another one st
   bridge("preflightImport").mockRejectedValueOnce(new Error("Backup is damaged"));
   bridge("pickImportPath").mockResolvedValueOnce({ id: "p2", displayName: "other.zip" });
   await press("Select backup file");
+  expect(screen.getByRole("dialog")).toHaveTextContent("Unable to validate backup file");
+  await press("Close");
   expect(screen.getByRole("textbox", { name: "Backup file" })).toHaveValue("other.zip");
   expect([acknowledgement, button("Import and restart")]).toSatisfy((controls) => controls.every(isDisabled));
 
@@ -169,7 +171,8 @@ test("only a validated and acknowledged file can be imported, and another one st
   bridge("importData").mockRejectedValueOnce(new Error("Backup changed after preview"));
   await userEvent.click(acknowledgement);
   await press("Import and restart");
-  expect(toasts).toEqual(["Unable to validate backup file", "Import not completed"]);
+  expect(screen.getByRole("dialog")).toHaveTextContent("Import not completed");
+  await press("Close");
   await press("Import and restart");
   expect(screen.getByText(/^Import is prepared/)).toBeVisible();
   expect(bridge("importData").mock.lastCall).toEqual([{ backupPathId: "p1", expectedBackupSha256: "abc" }]);

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { ExportResult } from "#shared/dataTransfer/backupExport.ts";
 import { textLookup } from "#shared/i18n/textLookup.ts";
 import { bindTranslate, currentLanguage } from "../../../i18n/i18n.ts";
-import { describeBackupExportFailure } from "../../../shell/backup/backupFailures.ts";
+import { describeBackupExportFailure, showBackupFailure } from "../../../shell/backup/backupFailures.ts";
 import { backupTexts } from "../../../shell/backup/backupTexts.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
@@ -19,7 +19,7 @@ const t = bindTranslate("settings");
 const inLanguage = () => textLookup(backupTexts, currentLanguage());
 const MAX_NAMED_LINKS = 3;
 
-/** From the choice of a file to how it ended. That may come minutes later, so a failure stays until it was read. */
+/** From the choice of a file to how it ended. */
 export async function runExport(includeDownloads: boolean): Promise<void> {
   if (useRunningExport.getState().running) return;
   useRunningExport.setState({ running: { includeDownloads } });
@@ -36,8 +36,7 @@ export async function runExport(includeDownloads: boolean): Promise<void> {
       Dialog.warning({ title, children: omissions, confirmText: t("common:close"), onConfirm() {} });
     else toast.warning({ title, description: omissions });
   } catch (error) {
-    const { title, description } = describeBackupExportFailure(error, t);
-    Dialog.error({ title, children: description, confirmText: t("common:close"), onConfirm() {} });
+    showBackupFailure(describeBackupExportFailure(error, t));
   } finally {
     useRunningExport.setState({ running: null });
   }

@@ -672,7 +672,7 @@ test("a camera's large photo reaches the model smaller, and of one that can't be
   expect(statSync(photo).size).toBeGreaterThan(5 * 1024 * 1024);
   expect(asked[0]?.messages[1]?.content).toMatchObject([
     { text: expect.stringMatching(/broken\.jpg".*more than 5 MB. Make a smaller copy/) },
-    { image_url: { url: expect.stringMatching(/^data:image\/jpeg;base64,.{1000}/) } },
+    { image_url: { url: expect.stringMatching(/^data:image\/webp;base64,.{1000}/) } },
   ]);
 });
 

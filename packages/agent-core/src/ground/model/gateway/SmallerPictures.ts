@@ -26,7 +26,8 @@ async function shrink(path: string): Promise<Buffer | undefined> {
   const scale = `scale='min(${LONGEST_SIDE},iw)':'min(${LONGEST_SIDE},ih)':force_original_aspect_ratio=decrease`;
   // The prefix keeps a file's name from being read as an option or protocol; the list keeps playlists off the network.
   const input = ["-v", "error", "-protocol_whitelist", "file,pipe", "-i", `file:${path}`];
-  const output = ["-frames:v", "1", "-vf", scale, "-c:v", "mjpeg", "-q:v", "4", "-f", "image2pipe", "-"];
+  // WebP stays transparent: on a JPEG's black, dark writing beside a product would be gone.
+  const output = ["-frames:v", "1", "-vf", scale, "-c:v", "libwebp", "-f", "image2pipe", "-"];
   const options = { encoding: "buffer", maxBuffer: 5 * 1024 * 1024, timeout: 20_000 } as const;
   const done = await promisify(execFile)("ffmpeg", [...input, ...output], options).catch(() => undefined);
   return done?.stdout.length ? done.stdout : undefined;
