@@ -7,6 +7,7 @@ import { mainIdOf, type Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import { isPasted } from "../requests/userMessages.ts";
 import { type PastCall, pastCallsIn } from "./pastCalls.ts";
+import type { SeenFile } from "./ToolOutput.ts";
 
 interface KnownWork {
   messagesOf(turns: Turn[], sessionId: string): ChatMessage[];
@@ -65,18 +66,10 @@ export class PastWork {
     return first !== undefined && !isIn(first.input);
   }
 
-  /** As it stands now: read before then, or written, in this very session since it was last changed. */
-  hasSeenFile(path: string, modifiedAt: string, then: string): boolean {
-    return this.#read().ownCalls.some(
-      ({ toolName, endedAt, seenFiles }) => seenFiles[path] === modifiedAt && (toolName !== "read" || endedAt <= then),
-    );
-  }
-
-  /** What this very session has read there by then, written and edited. */
-  ownCallsOn(path: string, then: string): PastCall[] {
-    return this.#read().ownCalls.filter(
-      ({ toolName, ok, data, endedAt }) => ok && data.path === path && (toolName !== "read" || endedAt <= then),
-    );
+  /** As this very session last wrote it, or read it by then. */
+  seenFile(path: string, then?: string): SeenFile | undefined {
+    const isKnown = ({ toolName, endedAt }: PastCall) => !then || toolName !== "read" || endedAt <= then;
+    return this.#read().ownCalls.findLast((call) => call.seenFiles[path] && isKnown(call))?.seenFiles[path];
   }
 
   /** By the agent, since the person last allowed another command than this one. */

@@ -9,14 +9,20 @@ export interface ToolOutput {
   truncated?: boolean;
   /** The child session of a `spawn_agent` call. */
   sessionId?: string;
-  /** What the call has shown or made of files, by path: when each was last changed. The model doesn't read that. */
-  seenFiles?: Record<string, string>;
+  /** What the call has shown or made of files, by path. The model doesn't read that. */
+  seenFiles?: Record<string, SeenFile>;
   /** It failed before anything from outside came in. The model doesn't read that. */
   isOurs?: boolean;
   /** The model's service takes no request with it. */
   isRefused?: boolean;
   /** For the model: one of `NOTES`. */
   note?: string;
+}
+
+export interface SeenFile {
+  modifiedAt: string;
+  /** From its beginning to its end. */
+  isWhole: boolean;
 }
 
 /** Whether a call without a good result was carried out. A model that simply goes on would otherwise do it again. */

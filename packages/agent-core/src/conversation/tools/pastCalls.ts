@@ -1,4 +1,5 @@
 import { type ActionApprovalPart, type ChatMessage, isPlainObject } from "@korvane/protocol";
+import type { ToolOutput } from "./ToolOutput.ts";
 
 export interface PastCall {
   toolCallId: string;
@@ -10,7 +11,7 @@ export interface PastCall {
   hasRun: boolean;
   ok: boolean;
   data: Record<string, unknown>;
-  seenFiles: Record<string, unknown>;
+  seenFiles: NonNullable<ToolOutput["seenFiles"]>;
   /** The model hasn't read what it brought. */
   isRefused: boolean;
   /** By the user, who was asked. */
@@ -36,7 +37,7 @@ export function pastCallsIn(messages: ChatMessage[]): PastCall[] {
         hasRun: result !== undefined && status !== "cancelled",
         ok: result?.ok ?? false,
         data: recordIn(result?.output, "data"),
-        seenFiles: recordIn(result?.output, "seenFiles"),
+        seenFiles: Object(Object(result?.output).seenFiles),
         isRefused: Object(result?.output).isRefused === true,
         isAllowed: allowed.some((it) => it.toolCallId === toolCallId),
       },

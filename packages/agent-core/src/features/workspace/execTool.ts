@@ -90,7 +90,9 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   return {
     ok,
     data: { command, ...outcome, ...(isOnline && { isOnline }) },
-    seenFiles: Object.fromEntries(made.map(([path, { mtime }]) => [path, mtime.toISOString()])),
+    seenFiles: Object.fromEntries(
+      made.map(([path, { mtime }]) => [path, { modifiedAt: mtime.toISOString(), isWhole: true }]),
+    ),
     files: changed.map(([path]) => path),
     ...(!ok && { errorText: failureOf(outcome) }),
     ...(notes.length > 0 && { note: notes.join(" ") }),

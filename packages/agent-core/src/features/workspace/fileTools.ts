@@ -14,7 +14,6 @@ import {
   type TextEncoding,
   z,
 } from "@korvane/protocol";
-import { takeWhile } from "es-toolkit";
 import { noteReadable, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pathOf } from "../../conversation/tools/pathOf.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
@@ -24,7 +23,6 @@ import {
   type Operation,
   operationOn,
   type Tool,
-  type ToolRun,
   type ToolScope,
   type WorkResult,
   writtenAt,
@@ -32,7 +30,7 @@ import {
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
-import { linesSeen, Replacement, replaced, withEdits, withLineEndsOf } from "./editedLines.ts";
+import { Replacement, replaced, withLineEndsOf } from "./editedLines.ts";
 import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, mayRunByItself, placesOf, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
@@ -44,8 +42,6 @@ const WORKBOOK = /\.(xls[xmb]?|ods)$/i;
 /** Under such a name no program opens a text. */
 const NEVER_TEXT = /\.(xls[xmb]|docx|pptx|od[tsp]|pdf|png|jpe?g|gif|webp|zip)$/i;
 
-/** Of an edit's card: the whole lines that it changes. */
-const LINE = "lines";
 /** Some 500 lines. */
 const SHOWN_CHARACTERS = 20_000;
 
@@ -68,7 +64,7 @@ export const fileTools = (): Tool[] => [
       const found = () => statsOfFile(path, tellsNames(scope, path)).catch(sayIfMissing(scope, path));
       return {
         operation: operation && { ...operation, asOfNow: () => found().then(() => operation) },
-        work: async () => read(scope.run, path, await found(), { offset, length }),
+        work: async () => read(scope, path, await found(), { offset, length }),
       };
     },
   }),
@@ -103,7 +99,7 @@ export const fileTools = (): Tool[] => [
       return {
         // What can't be done needn't be asked about.
         operation: operation && { ...operation, asOfNow: () => bytesNow().then(() => operation) },
-        work: async () => write(path, await bytesNow(), scope, encoding !== "base64"),
+        work: async () => write(path, await bytesNow(), scope, { isText: encoding !== "base64" }),
       };
     },
   }),
@@ -117,12 +113,10 @@ export const fileTools = (): Tool[] => [
       const path = pathOf(scope, given);
       const { say } = scope.run;
       const operation = outsideWrite(scope, path, () => {
-        const lines = linesToChange(path, oldText, newText, scope);
-        const isWhole = lines === oldText.trim();
+        const { before, after } = linesToChange(path, oldText, newText, scope);
         return [
-          [isWhole ? LINE : "oldValue", say("labels.oldValue"), oldText],
-          ["newValue", say("labels.newValue"), newText],
-          ...(lines && !isWhole ? [[LINE, say("labels.line"), lines] as const] : []),
+          ["oldValue", say("labels.oldValue"), before],
+          ["newValue", say("labels.newValue"), after],
         ];
       });
       const bytesNow = () => edited(path, oldText, newText, scope).catch(sayIfMissing(scope, path));
@@ -155,7 +149,7 @@ async function statsOfFile(path: string, mayBeFolder: boolean): Promise<Stats> {
 }
 
 async function read(
-  run: ToolRun,
+  { run, past }: ToolScope,
   path: string,
   stats: Stats,
   piece: { offset: number; length: number },
@@ -168,7 +162,13 @@ async function read(
     return { ok: true, data: { kind: "folder", content: pieceOf(names.join("\n"), piece) }, shownAs: "key-value" };
   }
   const known = { path, sizeBytes: stats.size };
-  const seenFiles = { [path]: stats.mtime.toISOString() };
+  const modifiedAt = stats.mtime.toISOString();
+  const seen = past.seenFile(path);
+  const isAsSeen = seen?.modifiedAt === modifiedAt;
+  const seenFilesBy = (isAtEnd: boolean): WorkResult["seenFiles"] => ({
+    // Between two pieces, the user may have changed the first.
+    [path]: { modifiedAt, isWhole: isAsSeen ? seen.isWhole || isAtEnd : isAtEnd && offset === 0 },
+  });
   const file = await open(path);
   try {
     const bytes = await bytesAt(file, offset, most + 1);
@@ -184,16 +184,17 @@ async function read(
       return {
         ok: true,
         data: { ...known, kind: "workbook", ...cells, ...rest },
-        ...(isWhole && { seenFiles }),
+        seenFiles: seenFilesBy(isWhole),
         shownAs: "key-value",
       };
     }
-    if (kind !== "text") return { ok: true, data: { ...known, kind }, seenFiles, shownAs: "key-value" };
+    if (kind !== "text")
+      return { ok: true, data: { ...known, kind }, seenFiles: seenFilesBy(true), shownAs: "key-value" };
     const truncated = bytes.length > most;
     const { content, length } = wholeCharactersOf(bytes.subarray(0, most), encoding);
     const data = { ...known, kind, ...encodingTold(encoding), content, truncated };
     const told = truncated ? { ...data, nextOffset: offset + length } : data;
-    return { ok: true, data: told, ...(!truncated && { seenFiles }), shownAs: "key-value" };
+    return { ok: true, data: told, seenFiles: seenFilesBy(!truncated), shownAs: "key-value" };
   } finally {
     await file.close();
   }
@@ -225,11 +226,14 @@ function wholeCharactersOf(bytes: Buffer, encoding: TextEncoding): { content: st
 
 async function edited(path: string, oldText: string, newText: string, scope: ToolScope): Promise<Uint8Array> {
   const before = await readFile(path);
-  const { times, after, lines } = replaced(textToEdit(path, before, scope), oldText, newText);
+  const modifiedAt = await timeOf(path);
+  const then = writtenAt(scope);
+  const seen = scope.past.seenFile(path, then);
+  // What it hasn't read itself it may know from a command or a message, but not what was saved after it wrote this.
+  if (seen ? seen.modifiedAt !== modifiedAt : modifiedAt > then)
+    throw new Error(scope.run.say("workspace.changedFile", { path }));
+  const { times, after } = replaced(textToEdit(path, before, scope), oldText, newText);
   if (times !== 1) throw new Error(`The text stands ${times} times in the file, not once.`);
-  const isKnown = scope.past.hasSeenFile(path, await timeOf(path), writtenAt(scope));
-  const seen = isKnown ? undefined : linesSeen(path, oldText, newText, scope);
-  if ((shownLines(scope) ?? seen ?? lines) !== lines) throw new Error(scope.run.say("workspace.otherLines", { path }));
   return encodeLike(before, after, path);
 }
 
@@ -239,37 +243,24 @@ function textToEdit(path: string, bytes: Buffer, scope: ToolScope): string {
   return decodeAs(encodingOf(bytes), bytes, { fatal: true, ignoreBOM: true });
 }
 
-/**
- * While the user is asked, "25.00" may become "125.00", or stand in another row. So the card shows the whole lines, as the
- * edits before this one leave them. Undefined where it can't succeed.
- */
-function linesToChange(path: string, oldText: string, newText: string, scope: ToolScope): string | undefined {
+/** For the card. An edit before this one may still have to make the text. */
+function linesToChange(path: string, oldText: string, newText: string, scope: ToolScope) {
+  const asGiven = { before: oldText, after: newText };
   try {
     // Reading from a pipe would never end.
-    if (!statSync(path).isFile()) return undefined;
-    const text = textToEdit(path, readFileSync(path), scope);
-    const before = takeWhile(scope.run.transcript.openCalls(), ({ toolCallId }) => toolCallId !== scope.toolCallId);
-    const { times, lines } = replaced(withEdits(text, before, path, scope), oldText, newText);
-    return times === 1 ? lines : undefined;
+    if (!statSync(path).isFile()) return asGiven;
+    const { times, lines } = replaced(textToEdit(path, readFileSync(path), scope), oldText, newText);
+    return times === 1 ? lines : asGiven;
   } catch {
-    return undefined;
+    return asGiven;
   }
 }
 
-/** What the user has allowed is as they saw it, on this edit's own card. */
-const shownLines = ({ run, toolCallId }: ToolScope) =>
-  run.transcript
-    .partsOf("action-approval")
-    .filter((card) => card.toolCallId === toolCallId)
-    .flatMap(({ preview }) => preview.content?.[0]?.targetItemList ?? [])
-    .findLast(({ itemKey }) => itemKey === LINE)?.itemValue;
-
 async function edit(path: string, bytes: Uint8Array, scope: ToolScope): Promise<WorkResult> {
-  const isSeen = scope.past.hasSeenFile(path, await timeOf(path), writtenAt(scope));
-  const { data, seenFiles, ...written } = await write(path, bytes, scope);
+  const isWhole = scope.past.seenFile(path, writtenAt(scope))?.isWhole ?? false;
+  const { data, ...written } = await write(path, bytes, scope, { isWhole });
   const { created, bytesWritten, ...told } = data;
-  // What others have changed elsewhere in the file stays unseen.
-  return { ...written, data: { ...told, replacements: 1 }, ...(isSeen && { seenFiles }) };
+  return { ...written, data: { ...told, replacements: 1 } };
 }
 
 /** The user or a program may have changed the file since the session saw it, and a write replaces all of it. */
@@ -278,7 +269,8 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   const modifiedAt = await timeOf(path).catch((error) => {
     if (!isMissingFileError(error)) throw error;
   });
-  if (modifiedAt && !past.hasSeenFile(path, modifiedAt, writtenAt(scope)))
+  const seen = past.seenFile(path, writtenAt(scope));
+  if (modifiedAt && !(seen?.isWhole && seen.modifiedAt === modifiedAt))
     throw new Error(run.say("workspace.unseenFile", { path }));
   if (!modifiedAt && encoding !== "base64" && NEVER_TEXT.test(path)) {
     throw new Error(run.say("workspace.notMadeOfText", { path }));
@@ -298,13 +290,13 @@ function requireText(path: string, bytes: Buffer, { run }: ToolScope): void {
   if (kindOf(path, bytes, encodingOf(bytes)) !== "text") throw new Error(run.say("workspace.noText", { path }));
 }
 
-async function write(path: string, bytes: Uint8Array, scope: ToolScope, isText = true) {
+async function write(path: string, bytes: Uint8Array, scope: ToolScope, { isText = true, isWhole = true }) {
   const target = realPathOf(path);
   const before = await stat(target).catch(() => undefined);
   await replaceFile(target, bytes, { mode: before?.mode });
   const told = { path, ...(isText && encodingTold(encodingOf(bytes))) };
   const data = { ...told, created: !before, bytesWritten: bytes.length };
-  const seenFiles = { [path]: await timeOf(target) };
+  const seenFiles = { [path]: { modifiedAt: await timeOf(target), isWhole } };
   if (reachForReading(scope, path) === "asked") noteReadable(path, scope.run);
   return { ok: true, data, seenFiles, files: [path], shownAs: "key-value" } satisfies WorkResult;
 }
@@ -344,7 +336,7 @@ function outsideWrite(
   const places = placesOf(path);
   const runsByItself = mayRunByItself(scope, path);
   const rows = changes().map(([key, name, text]) => {
-    return [key, name, key === LINE || runsByItself ? text : shortened(text, say)] as const;
+    return [key, name, runsByItself ? text : shortened(text, say)] as const;
   });
   const where = places[1] ?? path;
   const title = runsByItself

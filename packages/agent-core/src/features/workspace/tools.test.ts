@@ -387,13 +387,13 @@ test("a write replaces only what the session has seen, as its program wrote it, 
   expect(outputsIn(window).map(({ ok }) => ok)).toEqual([
     ...[false, true, true, true, true],
     ...[false, false, true, true, true, true],
-    ...[true, false],
+    ...[false, false],
   ]);
   const contents = ["stock.xlsx", "gbk.csv", "marked.csv", "page.html"].map((name) => readFileSync(pathOf(name)));
   expect(contents).toEqual([
     Buffer.from("PK\x03\x04\0"),
     Buffer.from("\xb5\xea\xc6\xcc,3", "latin1"),
-    Buffer.from("\uFEFF店铺,5\n商品,4"),
+    Buffer.from("\uFEFF店铺,3\n商品,4"),
     Buffer.from("店铺"),
   ]);
 });
@@ -440,37 +440,41 @@ test("the user isn't asked about an edit that can't succeed, and the model finds
   ]);
 });
 
+const lowerPrice = { edit: { oldText: "25.00", newText: "21.90" }, write: { content: "mug,21.90,3\n" } };
 test.each([
-  ["mug,125.00,3\r\ncup,9.00,4\r\n", "mug,125.00,3\r\ncup,9.00,4\r\n"],
-  ["mug,30.00,3\r\ncup,25.00,4\r\n", "mug,30.00,3\r\ncup,25.00,4\r\n"],
-  ["new\r\nmug,25.00,3\r\ncup,8.00,4\r\n", "new\r\nmug,21.90,3\r\ncup,8.00,4\r\n"],
-])("an allowed edit changes only the line that the user was shown: %j becomes %j", async (meanwhile, after) => {
+  ["edit", false],
+  ["edit", true],
+  ["write", true],
+] as const)("what the user saves while the card of an %s waits stays (read before: %s)", async (name, isRead) => {
   const path = join(freshHome(), "prices.csv");
   writeFileSync(path, "mug,25.00,3\r\ncup,9.00,4\r\n");
-  const { window } = await signedInAgent({
-    model: modelCalling(["edit", { path, oldText: "25.00", newText: "21.90" }]),
-  });
-  const asked = await window.run("Lower the mug's price");
-  expect(asked.event).toMatchObject({
-    cards: [{ content: [{ targetItemList: [{}, {}, { itemName: "Line", itemValue: "mug,25.00,3" }] }] }],
-  });
-  writeFileSync(path, meanwhile);
-  expect((await window.answer(asked, allAllowed(asked))).event.type).not.toBe("WAITING_REQUESTED");
-  expect(readFileSync(path, "utf8")).toBe(after);
+  const change = call(name, { path, ...lowerPrice[name] });
+  const rounds = [...(isRead ? [call("read", { path })] : []), change, answer("Done")];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield rounds.shift() ?? answer("Done");
+  };
+  const { window } = await signedInAgent({ model });
+  let asked = await window.run("Lower the mug's price");
+  if (isRead) asked = await window.answer(asked);
+  expect(asked.event.type).toBe("WAITING_REQUESTED");
+  writeFileSync(path, "mug,125.00,3\r\ncup,9.00,4\r\n");
+  expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
+  expect(readFileSync(path, "utf8")).toBe("mug,125.00,3\r\ncup,9.00,4\r\n");
 });
 
 test.each([
-  ["\nhat,4", "0\nhat,5", "mug,25\nhat,4"],
-  ["hat,4\n", "hat,5", "hat,4\ncup,2"],
-  ["\nhat,4\n", "\n", undefined],
-  ["hat,4\n", "", undefined],
-])("the user is shown the lines that an edit joins with its own: %j becomes %j", async (oldText, newText, shown) => {
+  ["25", "30", "mug,25", "mug,30"],
+  ["\nhat,4", "0\nhat,5", "mug,25\nhat,4", "mug,250\nhat,5"],
+  ["hat,4\n", "hat,5", "hat,4\ncup,2", "hat,5cup,2"],
+  ["hat,4\n", "", "hat,4\ncup,2", "cup,2"],
+  ["pot,1", "pot,2", "pot,1", "pot,2"],
+])("the user is shown the whole lines that an edit changes: %j becomes %j", async (oldText, newText, before, after) => {
   const path = join(freshHome(), "prices.csv");
   writeFileSync(path, "mug,25\r\nhat,4\r\ncup,2\r\n");
   const { window } = await signedInAgent({ model: modelCalling(["edit", { path, oldText, newText }]) });
-  const line = shown === undefined ? [] : [{ itemName: "Line", itemValue: shown }];
   expect((await window.run("One hat more")).event).toMatchObject({
-    cards: [{ content: [{ targetItemList: [{}, {}, ...line] }] }],
+    cards: [{ content: [{ targetItemList: [{ itemValue: before }, { itemValue: after }] }] }],
   });
 });
 
@@ -493,28 +497,49 @@ test.each([
   expect(readFileSync(path, "utf8") === after).toBe(true);
 });
 
-test.each([16_000, 33])(
-  "of a file that the user has changed since, only lines as read are edited (%d bytes)",
-  async (length) => {
-    const project = freshHome();
-    const path = join(project, "prices.csv");
-    const rows = (mug: string, cup: string) => `sku,price,units\nmug,${mug}\ncup,${cup}\npot,7.00,9\n`;
-    writeFileSync(path, rows("25.00,3", "9.00,4"));
-    const model = modelCalling(["read", { path, length }]);
-    const { window } = await signedInAgent({ model });
-    const { sessionId } = await window.run("What does the mug cost?", inProject(project));
-    writeFileSync(path, rows("125.00,3", "9.00,4"));
-    const changes = { "25.00": "21.90", "9.00": "8.00", ",4": ",5" };
-    const edits = Object.entries(changes).map(([oldText, newText]): [string, Record<string, unknown>] => [
-      "edit",
-      { path, oldText, newText },
-    ]);
-    const next = modelCalling(...edits);
-    model.respond = (...args) => next.respond(...args);
-    await window.run("Lower both", { sessionId });
-    expect(readFileSync(path, "utf8")).toBe(rows("125.00,3", "8.00,5"));
-  },
-);
+test.each([
+  [16_000, true],
+  [33, false],
+])("a file that the user has changed since is read again, and then edited on (%d bytes)", async (length, isWhole) => {
+  const project = freshHome();
+  const path = join(project, "prices.csv");
+  const rows = (mug: string, cup: string) => `sku,price,units\nmug,${mug}\ncup,${cup}\npot,7.00,9\n`;
+  writeFileSync(path, rows("25.00,3", "9.00,4"));
+  const read = call("read", { path, length });
+  const edit = (oldText: string, newText: string) => call("edit", { path, oldText, newText });
+  const rounds = [
+    ...[[read], [answer("25.00")]],
+    ...[[edit("25.00", "21.90"), read], [edit("125.00", "121.90"), edit("121.90", "120.00")], [edit("9.00", "8.00")]],
+    [call("write", { path, content: "" })],
+  ];
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window } = await signedInAgent({ model });
+  const { sessionId } = await window.run("What does the mug cost?", inProject(project));
+  writeFileSync(path, rows("125.00,3", "9.00,4"));
+  await window.run("Lower both", { sessionId });
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, false, true, true, true, true, isWhole]);
+  expect(readFileSync(path, "utf8")).toBe(isWhole ? "" : rows("120.00,3", "8.00,4"));
+});
+
+test("what the user changes at a file's beginning while the agent reads on isn't written over", async () => {
+  const project = freshHome();
+  const path = join(project, "prices.csv");
+  writeFileSync(path, "mug,25\ncup,9\n");
+  const read = (offset: number) => call("read", { path, offset, length: 7 });
+  const write = call("write", { path, content: "mug,25\ncup,8\n" });
+  const steps = [read(0), read(7), write, answer("Done")];
+  const model = modelCalling();
+  model.respond = async function* () {
+    if (steps.length === 3) writeFileSync(path, "mug,30\ncup,9\n");
+    yield steps.shift() ?? answer("Done");
+  };
+  const { window } = await signedInAgent({ model });
+  await window.run("go", inProject(project));
+  expect(readFileSync(path, "utf8")).toBe("mug,30\ncup,9\n");
+});
 
 test("a web page that is named as a workbook is edited, and replaced by a page only", async () => {
   const path = "report.xls";
