@@ -77,6 +77,8 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
       return (pieces.shift() ?? []).map((piece) => ({ type: "text", value: piece.text, isOurs: piece.isTyped }));
     });
     composerRef.current?.applyContent(content, { files });
+    // The form has just handed the focus back to its card.
+    queueMicrotask(() => composerRef.current?.focus());
   }
 
   function noteWritten({ nativeEvent }: FormEvent): void {
