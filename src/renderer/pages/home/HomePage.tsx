@@ -67,6 +67,8 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
       return item.type === "text" ? { ...item, isOurs } : item;
     });
     composerRef.current?.applyContent(content, { files });
+    // The form has just handed the focus back to its card.
+    queueMicrotask(() => composerRef.current?.focus());
   }
 
   function noteWritten({ nativeEvent }: FormEvent): void {

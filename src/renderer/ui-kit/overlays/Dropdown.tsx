@@ -34,11 +34,12 @@ interface PopupProps {
   anchor?: Menu.Positioner.Props["anchor"];
   sideOffset?: number;
   zIndex?: number;
+  finalFocus?: Menu.Popup.Props["finalFocus"];
   className?: string;
   children?: ReactNode;
 }
 
-export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children"> {
+export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children" | "finalFocus"> {
   /** The trigger: exactly one element, which takes a ref and passes attributes on. */
   children: ReactElement;
   content?: ReactNode;
@@ -144,7 +145,8 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
   );
 }
 
-function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, className, children }: PopupProps) {
+function Popup(props: PopupProps) {
+  const { role, placement = "bottom", anchor, sideOffset = 4, zIndex, className, children } = props;
   const hoverHandlers = use(HoverHandlers);
   const { popup, ref, finalFocus, onKeyDownCapture } = useWayBack();
   // The primitive would go to the first button within an item, and so mark an item that nobody has pointed at.
@@ -159,7 +161,8 @@ function Popup({ role, placement = "bottom", anchor, sideOffset = 4, zIndex, cla
         style={{ zIndex }}
       >
         <Menu.Popup
-          {...{ ref, finalFocus, onKeyDownCapture }}
+          {...{ ref, onKeyDownCapture }}
+          finalFocus={props.finalFocus ?? finalFocus}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
           {...(role === "dialog" ? { role, "aria-orientation": undefined } : { initialFocus })}

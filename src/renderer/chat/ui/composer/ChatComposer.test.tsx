@@ -453,6 +453,16 @@ test("plan mode outlasts a message, and a session mode goes with one only", asyn
   ]);
 });
 
+test("whoever chooses from the plus by keyboard writes on in the message", async () => {
+  showComposer();
+  screen.getByRole("button", { name: "Add attachment" }).focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => document.activeElement).toBe(screen.queryByRole("menuitem", { name: "Add files" }));
+  await userEvent.keyboard("{ArrowUp}{Enter}");
+  await expect.poll(() => screen.queryByRole("menu")).toBeNull();
+  expect(screen.getByRole("textbox")).toHaveFocus();
+});
+
 test("neither the same draft again nor a late echo of its own undoes typing", async () => {
   const stored = { text: "Raise", data: {} };
   const { payload, change, onDraftChange } = showComposer({ restoreDraft: stored });

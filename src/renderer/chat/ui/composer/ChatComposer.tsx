@@ -115,6 +115,7 @@ export function ChatComposer(props: ChatComposerProps) {
               onPickFile={pickFile}
               onSelectSkill={editor.appendSkill}
               onSelectPlan={() => changeMode("plan")}
+              focusEditor={() => editor.focus()}
               hidePlanMode={isForm}
               planModeDisabled={isPlanModeUnsupportedModel({
                 modelRef: props.modelRef,

@@ -88,7 +88,8 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
       className="flex h-full flex-col"
       onMouseDownCapture={ownClicks}
       onClickCapture={ownClicks}
-      onMouseDown={keepCursor}
+      // Not in a field elsewhere: whoever begins a new session writes there.
+      onMouseDown={(press) => press.currentTarget.contains(document.activeElement) && keepCursor(press)}
     >
       <ChatPanelHeader
         title={title || (firstSessionId ? "" : t("chat.newSession"))}

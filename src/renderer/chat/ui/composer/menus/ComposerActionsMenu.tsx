@@ -7,6 +7,7 @@ import { type RefObject, useState } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { cn } from "../../../../ui-kit/cn.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
+import { isFocusFree } from "../../../../ui-kit/fieldInUse.ts";
 import { Dropdown } from "../../../../ui-kit/overlays/Dropdown.tsx";
 import { Tooltip } from "../../../../ui-kit/overlays/Tooltip.tsx";
 import type { SkillChoice } from "../pickers/SkillChoice.ts";
@@ -21,6 +22,7 @@ export interface ComposerActionsMenuProps {
   onPickFile(): void;
   onSelectSkill(skill: ComposerSkill): void;
   onSelectPlan(): void;
+  focusEditor(): void;
   planModeDisabled?: boolean;
   hidePlanMode?: boolean;
 }
@@ -48,6 +50,8 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
       <Dropdown.Trigger render={trigger} />
       <Dropdown.Popup
         anchor={anchorRef}
+        // What was chosen belongs to the message, also by keyboard.
+        finalFocus={() => void (isFocusFree() && props.focusEditor())}
         placement={`${side}-start`}
         className={cn("w-(--anchor-width)", view === "skills" && "p-0")}
       >
