@@ -46,6 +46,15 @@ test("a chat, and each run of a scheduled task, goes on in its own tab, until so
   expect(asked()).toEqual(["tabs -", "new_tab like in front -", "snapshot new 4"]);
 });
 
+test("whoever closes a further tab goes on in the one before", async () => {
+  const { inTurn, asked } = openBrowser("person's");
+  const ask = inTurn("a");
+  for (const tool of ["navigate", "new_tab", "tabs"] as const) await ask(`browser_${tool}`);
+  await ask("browser_close_tab", { index: 2 });
+  await ask("browser_snapshot");
+  expect(asked().at(-1)).toBe("snapshot new 1");
+});
+
 test("a sub-agent's tab goes with it, unless it waits for the user", async () => {
   const { inTurn, closed } = openBrowser("person's");
   for (const status of ["waiting", "completed"]) {

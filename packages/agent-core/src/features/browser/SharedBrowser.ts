@@ -22,9 +22,9 @@ interface Place {
   logicalTurnId: string;
   /** Of the latest run there. */
   signal?: AbortSignal;
-  /** The session's own tab, from its first call in this browser on. */
-  ownId?: string;
-  /** Where it works: in its own tab, unless it has gone to another in this turn. */
+  /** The session's own tabs, from its first call in this browser on: mostly one. */
+  ownIds: string[];
+  /** Where it works: in the last of its own, unless it has gone to another in this turn. */
   pageId?: string;
   /** Behind the places in the last list that the session saw. Tabs come and go, and a place is soon another tab's. */
   listedIds: string[];
@@ -78,12 +78,13 @@ export class SharedBrowser {
     return async (tool, params = {}) => {
       const place = await this.#placeOf(run, ask);
       // What the person has in front is never led elsewhere.
-      if (tool === BROWSER_TOOLS.NAVIGATE) place.pageId = place.ownId;
+      if (tool === BROWSER_TOOLS.NAVIGATE) place.pageId = place.ownIds.at(-1);
       if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
         // Otherwise a look would find nothing there, and the session may mean what the person sees.
         const isLikeInFront = tool !== BROWSER_TOOLS.NAVIGATE;
         const opened = await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, isLikeInFront });
-        place.ownId = place.pageId = checked(ChosenTab, opened).pageId;
+        place.pageId = checked(ChosenTab, opened).pageId;
+        place.ownIds.push(place.pageId);
       }
       const chosenId = listedId(place, params, run.say);
       const answer = await ask(tool, { ...params, ...chosenId, ...MORE_PARAMS[tool] }, place.pageId);
@@ -92,34 +93,37 @@ export class SharedBrowser {
         place.listedIds = tabs.map(({ pageId }) => pageId);
         return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
       }
-      if (tool === BROWSER_TOOLS.CLOSE_TAB && chosenId?.pageId === place.pageId) place.pageId = undefined;
+      if (tool === BROWSER_TOOLS.CLOSE_TAB) {
+        place.ownIds = place.ownIds.filter((id) => id !== chosenId?.pageId);
+        if (chosenId?.pageId === place.pageId) place.pageId = place.ownIds.at(-1);
+      }
       const chosen = check(ChosenTab, answer);
       if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
       place.pageId = chosen.value.pageId;
-      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownId = place.pageId;
+      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
       return answer;
     };
   }
 
   async #placeOf(run: ToolRun, ask: AskInTab): Promise<Place> {
     const { logicalTurnId } = run.turn;
-    const place: Place = this.#places.get(ownerOf(run)) ?? { logicalTurnId, listedIds: [] };
+    const place: Place = this.#places.get(ownerOf(run)) ?? { logicalTurnId, ownIds: [], listedIds: [] };
     this.#places.set(ownerOf(run), place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
     if (place.logicalTurnId === logicalTurnId) return place;
-    // The person may have closed it.
-    const open = place.ownId ? checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS, {})) : [];
-    const ownId = open.find(({ pageId }) => pageId === place.ownId)?.pageId;
-    return Object.assign(place, { logicalTurnId, ownId, pageId: ownId });
+    // The person may have closed some.
+    const open = place.ownIds.length > 0 ? checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS, {})) : [];
+    const ownIds = place.ownIds.filter((id) => open.some(({ pageId }) => pageId === id));
+    return Object.assign(place, { logicalTurnId, ownIds, pageId: ownIds.at(-1) });
   }
 
   /** Nobody goes on where a sub-agent has worked, unless that waits for the user. */
   #endChild(run: ToolRun): void {
-    const ownId = this.#places.get(ownerOf(run))?.ownId;
-    if (!run.parent || !ownId || run.store.turns.latestOf(run.turn.sessionId)?.status === "waiting") return;
+    const place = this.#places.get(ownerOf(run));
+    if (!run.parent || !place || run.store.turns.latestOf(run.turn.sessionId)?.status === "waiting") return;
     this.#places.delete(ownerOf(run));
-    this.closeTab(ownId);
+    place.ownIds.forEach(this.closeTab);
   }
 
   /** They have gone with their browser. */

@@ -374,7 +374,7 @@ export class NativeCdpBrowser {
   /** Beside the page. */
   async openSidePanel(pageId: string): Promise<void> {
     const width = this.widthOf(pageId);
-    const opening = openSidePanel(this.connection, (work) => work());
+    const opening = openSidePanel(this.connection);
     this.sidePanelStands = Promise.all([width, opening])
       .then(([before]) => this.untilResized(pageId, before))
       .catch(() => {});

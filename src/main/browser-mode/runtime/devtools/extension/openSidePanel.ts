@@ -13,10 +13,7 @@ import pageInFront from "./pageInFront.page.ts?script";
  * Opens our extension's panel. Only a user gesture may do that: it is made in an unseen page of the extension, where
  * no site has a say, and without a click that could land elsewhere.
  */
-export async function openSidePanel(
-  connection: CdpConnection,
-  keepInPlace: (work: () => Promise<void>) => Promise<void>,
-): Promise<void> {
+export async function openSidePanel(connection: CdpConnection): Promise<void> {
   const created = await connection.send("Target.createTarget", { url: "about:blank", hidden: true });
   const targetId = requiredString(created.targetId, "Target.createTarget targetId");
   try {
@@ -32,10 +29,8 @@ export async function openSidePanel(
       const pageId = await run(pageInFront);
       if (typeof pageId !== "string") return;
       const focus = (pageSession: string) => connection.send("Page.bringToFront", {}, pageSession);
-      await keepInPlace(async () => {
-        // The person may have gone to another tab meanwhile. A page that is busy, or shows a message, couldn't tell.
-        if ((await run(pageInFront)) === pageId) await withBarePageSession(connection, pageId, focus);
-      }).catch(() => {});
+      // A page that is busy, or shows a message, can't answer.
+      await withBarePageSession(connection, pageId, focus).catch(() => {});
     });
   } finally {
     await closePageTarget(connection, targetId);

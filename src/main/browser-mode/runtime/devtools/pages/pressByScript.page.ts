@@ -6,9 +6,8 @@ const BUTTONS = ["left", "middle", "right"];
 const ENDS = ["click", "auxclick", "contextmenu"];
 const FOCUSABLE = "a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]";
 
-const ours = new WeakSet<Event>();
-/** For whoever looks at what the agent presses. */
-export const isOurPress = (event: Event) => ours.has(event);
+/** For whoever looks at what the agent presses. Each script that runs in the page is a copy of its own. */
+export const isOurPress = (event: Event) => Reflect.has(event, KEY);
 
 /**
  * A press into a page that is seen takes the keyboard along, from whatever window somebody types in. There it is made by
@@ -24,7 +23,7 @@ export function pressByScript({ type, x, y, button, clickCount }: MousePress): b
     const isPointer = name.startsWith("pointer");
     const pointer = { ...kind, detail: 0, pointerId: 1, pointerType: "mouse", isPrimary: true };
     const event = isPointer ? new PointerEvent(name, pointer) : new MouseEvent(name, kind);
-    ours.add(event);
+    Reflect.set(event, KEY, true);
     return target.dispatchEvent(event);
   };
   if (type === "mousePressed") {

@@ -1,3 +1,4 @@
+import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../../devtools/NativeCdpBrowser.ts";
 import { type HookSurroundings, logHookFailure } from "./HookSurroundings.ts";
 
@@ -19,6 +20,8 @@ export class SidePanelOpener {
     } catch (error) {
       this.state = "closed";
       logHookFailure(this.surroundings, "open sidepanel", pageId, error);
+      // The browser was busy, and may have no further page to report.
+      if (browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT") await this.offerPage(browser, pageId, url);
     }
   }
 }

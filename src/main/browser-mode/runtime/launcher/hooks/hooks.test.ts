@@ -10,6 +10,7 @@ import {
 import { NativeRuntime, type NativeRuntimeParts } from "../NativeRuntime.ts";
 import { navigateStoreToSecurityCheck } from "./navigateStoreToSecurityCheck.ts";
 import { PageHooks } from "./PageHooks.ts";
+import { SidePanelOpener } from "./SidePanelOpener.ts";
 
 const hosts = { shellWeb: { url: "https://shell.test", configured: true }, getBrowserServerPort: () => 7 };
 const surroundings = { runtimeKey: "s1", hosts, browserServerKey: "", log: () => {} };
@@ -57,6 +58,14 @@ test.each([
   });
   await navigateStoreToSecurityCheck(browser, { interceptRequests: async () => {} }, surroundings);
   expect(navigate).toHaveBeenCalledTimes(times);
+});
+
+test("a side panel that a busy browser hasn't opened in time is asked for again", async () => {
+  const { browser } = await scriptBrowser();
+  const open = vi.spyOn(browser, "openSidePanel").mockResolvedValue();
+  open.mockRejectedValueOnce(new CdpError("CDP_COMMAND_TIMEOUT", "timed out"));
+  await new SidePanelOpener(surroundings).offerPage(browser, "p", "https://shop.test");
+  expect(open).toHaveBeenCalledTimes(2);
 });
 
 /** A runtime whose process never ends, connected to a scripted browser. */
