@@ -139,7 +139,7 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
 
   await window.run("go", { ...inProject(project), requestedMode: "plan", authorizationPreference: "auto_execute" });
   const asked = await window.run("go", inProject(project));
-  const cards = [{ content: [{ targetItemList: [{ itemValue: "curl #ÿ" }] }] }];
+  const cards = [{ content: [{ targetItemList: [{}, { itemValue: "curl #ÿ" }] }] }];
   expect([asked.event, written()]).toMatchObject([{ cards }, []]);
   // One yes is for the folder.
   await window.answer(asked);
@@ -452,7 +452,9 @@ test.each([
   });
   const asked = await window.run("Lower the mug's price");
   expect(asked.event).toMatchObject({
-    cards: [{ content: [{ targetItemList: [{}, {}, { itemName: "Line", itemValue: "mug,25.00,3" }] }] }],
+    cards: [
+      { content: [{ targetItemList: [{ type: "file" }, {}, {}, { itemName: "Line", itemValue: "mug,25.00,3" }] }] },
+    ],
   });
   writeFileSync(path, meanwhile);
   expect((await window.answer(asked, allAllowed(asked))).event.type).not.toBe("WAITING_REQUESTED");
@@ -470,7 +472,7 @@ test.each([
   const { window } = await signedInAgent({ model: modelCalling(["edit", { path, oldText, newText }]) });
   const line = shown === undefined ? [] : [{ itemName: "Line", itemValue: shown }];
   expect((await window.run("One hat more")).event).toMatchObject({
-    cards: [{ content: [{ targetItemList: [{}, {}, ...line] }] }],
+    cards: [{ content: [{ targetItemList: [{}, {}, {}, ...line] }] }],
   });
 });
 
