@@ -57,12 +57,20 @@ export class PastWork {
   hasFound({ href, host }: URL): boolean {
     const { requests, calls } = this.#read();
     const place = href.slice(href.indexOf(host)).replace(/\/$/, "");
-    // Search engines name a result's address in that of a page of theirs.
-    const spellings = uniq([place, decoded(place), encodeURIComponent(href)]).map(escapeRegExp);
-    const address = new RegExp(String.raw`(?<![\w-])(${spellings.join("|")})/?(?![\w/?&=#%-]|\.\w)`, "i");
+    const spellings = [place, decoded(place)].map(escapeRegExp).join("|");
+    // Search engines name a result's address in that of a page of theirs, and more behind it.
+    const passedOn = escapeRegExp(encodeURIComponent(href));
+    const address = new RegExp(
+      String.raw`(?<![\w-])((${spellings})/?(?![\w/?&=#%-]|\.\w)|${passedOn}(?![\w.%-]))`,
+      "i",
+    );
     const isIn = (value: unknown) => address.test((JSON.stringify(value) ?? "").replace(/\\[nrt]/g, " "));
     if (requests.some((request) => isIn(textOf(request)))) return true;
-    const first = calls.find((call) => isIn(call.input) || (this.known.findsAddresses(call) && isIn(call.data)));
+    const isOwnFile = ({ data }: PastCall, place: number) =>
+      calls.slice(0, place).some((call) => writesFile(call) && call.data.path === data.path);
+    const first = calls.find(
+      (call, at) => isIn(call.input) || (this.known.findsAddresses(call) && isIn(call.data) && !isOwnFile(call, at)),
+    );
     return first !== undefined && !isIn(first.input);
   }
 

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import {
   type ApprovalPreviewItem,
   type ApprovalPreviewTarget,
@@ -223,6 +224,14 @@ export function operationOn(title: string, name: string, items: NamedValue[]): S
 }
 
 type NamedValue = readonly [key: string, name: string, value: string];
+
+/** The card shows its name, which opens it. */
+export const previewFile = (path: string, itemName: string) => ({
+  type: "file",
+  itemKey: path,
+  itemName,
+  itemValue: basename(path),
+});
 
 export function previewItems(items: NamedValue[]): ApprovalPreviewItem[] {
   return items.map(([itemKey, itemName, itemValue], itemSort) => ({ itemKey, itemName, itemValue, itemSort }));

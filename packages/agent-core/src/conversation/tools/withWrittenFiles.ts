@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
-import { basename } from "node:path";
-import type { Operation, ToolScope } from "./Tool.ts";
+import { type Operation, previewFile, type ToolScope } from "./Tool.ts";
 
 /** A command may run what the agent has written since the last one, under any name or none. The card names it. */
 export function withWrittenFiles(
@@ -9,12 +8,7 @@ export function withWrittenFiles(
 ): Operation | undefined {
   if (!operation || operation.isAllowed) return operation;
   const files = past.filesWrittenFor(toolCallId).filter((path) => existsSync(path));
-  const rows = files.map((path) => ({
-    type: "file",
-    itemKey: path,
-    itemName: run.say("labels.writtenFile"),
-    itemValue: basename(path),
-  }));
+  const rows = files.map((path) => previewFile(path, run.say("labels.writtenFile")));
   const [target, ...others] = operation.targets;
   return {
     ...operation,

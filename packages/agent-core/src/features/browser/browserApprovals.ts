@@ -39,7 +39,8 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   if (isTouch) requireNoNews(browser, args, scope);
   const url = isTouch ? page?.url : lastAddress(browser, run);
   const place = URL.parse(url ?? "");
-  if (place && isOwnPage(place, run)) return undefined;
+  // A script there could lead anywhere.
+  if (isTouch && place && isOwnPage(place, run)) return undefined;
   const website = websiteOf({ url: url ?? "" });
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
@@ -127,10 +128,9 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
 }
 
 /** By the button that sends it: the forms of a list may move up when one is done. */
-function formOf({ url, elements }: SeenPage, form = -1): string {
+function formOf({ url }: SeenPage, form = ""): string {
   const { pathname = "", hash = "" } = URL.parse(url) ?? {};
-  const button = elements.find(({ submits }) => submits === form)?.name;
-  return `fill in ${button ?? form} on ${pathname}${hash}`;
+  return `fill in ${form} on ${pathname}${hash}`;
 }
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];

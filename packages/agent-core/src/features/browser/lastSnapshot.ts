@@ -13,8 +13,8 @@ const SnapshotData = openRecord({
         role: z.string(),
         name: z.string(),
         row: z.string().optional(),
-        form: z.number().optional(),
-        submits: z.number().optional(),
+        form: z.string().optional(),
+        submits: z.string().optional(),
       }),
     ),
   }),
@@ -55,21 +55,6 @@ export function lastAddress(browser: string, run: ToolRun): string | undefined {
 function snapshotIn(data: unknown): SeenPage | undefined {
   const seen = check(SnapshotData, data);
   return seen.ok ? seen.value.snapshot : undefined;
-}
-
-/** The forms of this page, by their places, that the turn has filled in and not yet sent. */
-export function filledFormsOf({ url }: SeenPage, browser: string, run: ToolRun): number[] {
-  let page: SeenPage | undefined;
-  let filled: number[] = [];
-  for (const { toolName, input, ok, data } of pastCallsIn(run.transcript.messages)) {
-    if (!ok || browserOf(input, run) !== browser || !isPlainObject(input)) continue;
-    if (toolName === "bm_snapshot") page = snapshotIn(data);
-    else if (toolName.startsWith("bm_click") || input.submit === true) filled = [];
-    else if (toolName === "bm_type" && page?.url === url) {
-      filled.push(page.elements.find(({ index }) => index === input.elementIndex)?.form ?? -1);
-    }
-  }
-  return filled;
 }
 
 /** Whoever has only left out the store would else look at the standard browser, and take that for the store's. */

@@ -22,6 +22,8 @@ import {
   defineTool,
   type Operation,
   operationOn,
+  previewFile,
+  previewItems,
   type Tool,
   type ToolScope,
   type WorkResult,
@@ -317,7 +319,8 @@ function outsideRead(scope: ToolScope, path: string): Operation | undefined {
   const { say } = run;
   const places = placesOf(path);
   const where = places[1] ?? path;
-  const shown = operationOn(say("workspace.readOutside", { folder: basename(where) }), places[0] ?? path, []);
+  const title = say("workspace.readOutside", { folder: basename(where) });
+  const shown = { title, targets: [{ targetItemList: [previewFile(path, say("labels.file"))] }] };
   const yeses = [
     { label: say("workspace.allowReading"), where },
     { label: say("workspace.allowChanges"), where, act: "writeFile" as const },
@@ -339,11 +342,14 @@ function outsideWrite(
     return [key, name, runsByItself ? text : shortened(text, say)] as const;
   });
   const where = places[1] ?? path;
-  const title = runsByItself
-    ? say("workspace.changeRunning")
-    : say("workspace.changeOutside", { folder: basename(where) });
-  const shown = operationOn(title, places[0] ?? path, rows);
-  if (runsByItself) return toBeAllowed("letRunByItself", run, shown);
+  if (runsByItself) {
+    return toBeAllowed("letRunByItself", run, operationOn(say("workspace.changeRunning"), places[0] ?? path, rows));
+  }
+  const title = say("workspace.changeOutside", { folder: basename(where) });
+  const label = say("labels.file");
+  // A new one can't be opened yet.
+  const file = existsSync(path) ? previewFile(path, label) : { itemKey: "path", itemName: label, itemValue: path };
+  const shown = { title, targets: [{ targetItemList: [{ ...file, itemSort: 0 }, ...previewItems(rows)] }] };
   return toBeAllowed("writeFile", run, shown, [{ label: say("workspace.allowChanges"), where }], places);
 }
 

@@ -139,7 +139,7 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
 
   await window.run("go", { ...inProject(project), requestedMode: "plan", authorizationPreference: "auto_execute" });
   const asked = await window.run("go", inProject(project));
-  const cards = [{ content: [{ targetItemList: [{ itemValue: "curl #ÿ" }] }] }];
+  const cards = [{ content: [{ targetItemList: [{}, { itemValue: "curl #ÿ" }] }] }];
   expect([asked.event, written()]).toMatchObject([{ cards }, []]);
   // One yes is for the folder.
   await window.answer(asked);
@@ -474,7 +474,7 @@ test.each([
   writeFileSync(path, "mug,25\r\nhat,4\r\ncup,2\r\n");
   const { window } = await signedInAgent({ model: modelCalling(["edit", { path, oldText, newText }]) });
   expect((await window.run("One hat more")).event).toMatchObject({
-    cards: [{ content: [{ targetItemList: [{ itemValue: before }, { itemValue: after }] }] }],
+    cards: [{ content: [{ targetItemList: [{ type: "file" }, { itemValue: before }, { itemValue: after }] }] }],
   });
 });
 

@@ -170,7 +170,7 @@ describe("working a page", () => {
       <button form="search">Far</button>`);
     const { elements } = await browser.snapshot(pageId);
     const told = elements.map(({ name, form, submits }) => [name, form, submits].join());
-    expect(told.join(" ")).toBe("Other,0, Outside,, Words,1, Clear,, Find,,1 Delete all,, Far,,");
+    expect(told.join(" ")).toBe("Other,0, Outside,, Words,Find, Clear,, Find,,Find Delete all,, Far,,");
   });
 
   test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {

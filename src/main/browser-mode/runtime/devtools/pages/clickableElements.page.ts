@@ -113,14 +113,15 @@ function startOf(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
 }
 
-function formOf(element: Element): { form?: number; submits?: number } {
+function formOf(element: Element): { form?: string; submits?: string } {
   const isButton = element.matches(BUTTONS);
   if (!isButton && !isEditor(element) && !element.matches("input, textarea, select")) return {};
   const owner = (element as Partial<HTMLInputElement>).form ?? element.closest("form");
   if (!owner) return {};
-  const place = [...document.forms].indexOf(owner);
-  if (!isButton) return { form: place };
-  return element === [...owner.elements].find((it) => it.matches(SUBMITS)) ? { submits: place } : {};
+  const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
+  const form = (sender && nameOf(sender).slice(0, MAX_NAME_LENGTH)) || String([...document.forms].indexOf(owner));
+  if (!isButton) return { form };
+  return element === sender ? { submits: form } : {};
 }
 
 function roleOf(element: Element): string {

@@ -27,10 +27,13 @@ export interface ClickableElement extends Point, ElementState {
   name: string;
   /** What else stands in its row. Only where other elements have the same name. */
   row?: string;
-  /** The place of this field's form among those of the page. */
-  form?: number;
+  /**
+   * Of this field: the name of the button that sends its form, which may stand far below. Without one, the form's place
+   * among those of the page.
+   */
+  form?: string;
   /** That of the form which this button submits, as Enter would. */
-  submits?: number;
+  submits?: string;
 }
 
 export interface PageSnapshot {

@@ -43,8 +43,8 @@ const ClickableElementAnswer = openRecord({
   value: z.string().optional(),
   ...PointAnswer.shape,
   row: z.string().optional(),
-  form: z.int().optional(),
-  submits: z.int().optional(),
+  form: z.string().optional(),
+  submits: z.string().optional(),
 });
 export const SnapshotAnswer = openRecord({
   url: z.string().catch(""),

@@ -143,7 +143,7 @@ function Field({ field, isShort, onOpenFile }: FieldProps) {
 
 function FileName({ name, path, onOpenFile }: { name: string; path: string } & Pick<FieldProps, "onOpenFile">) {
   const shown = showHiddenMarks(name);
-  if (!onOpenFile) return <span>{shown}</span>;
+  if (!onOpenFile) return <span title={path}>{shown}</span>;
   return (
     <button
       type="button"
