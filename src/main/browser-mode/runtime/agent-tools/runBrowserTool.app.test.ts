@@ -896,6 +896,20 @@ test("five orders are shipped after one look, whatever goes on in their list, bu
   expect(await evaluate("did")).toEqual([107, 106, 105, 103, 101, 104]);
 });
 
+test("a customer's name doesn't lead on to their next order", async () => {
+  const { ask, evaluate } = await onForm(
+    `<ul>${["#17 Mia", "#18 Tom", "#19 Mia", "#20 Ada"]
+      .map((it) => `<li><b>${it}</b> <button onclick="did++">Refund</button></li>`)
+      .join("")}</ul><script>did = 0; const names = document.querySelectorAll("b")</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(
+    `["#18 Tom", "#19 Mia", "#20 Ada"].forEach((it, place) => (names[place].textContent = it)), names[3].parentNode.remove()`,
+  );
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Mia" })).rejects.toThrow('and not "Mia"');
+  expect(await evaluate("did")).toBe(0);
+});
+
 test("a dialog's button is told by the order's number, which stands in the list behind it, too", async () => {
   const { ask, evaluate } =
     await onForm(`<div><p>#17 <button>Refund</button></p><p>#18 <button>Refund</button></p></div>

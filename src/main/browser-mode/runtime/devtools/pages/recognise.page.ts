@@ -61,8 +61,8 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   const others = !isThere || (isNaming && seen.row.part) ? namesakesOf(seen) : [];
   const named = (isThere ? [seen, ...others] : others).filter(isNamed);
   const meant = isNaming && named.length === 1 ? named : named.filter(isSame);
-  // Whoever names another row than the one that they have seen there is mistaken in one of the two.
-  const mayHaveMoved = !isThere || (before && isNamedIn(seen, before));
+  // Only a text that has told it from the others leads on to where it is by now: a customer may have two orders.
+  const mayHaveMoved = !isThere || (before && [seen, ...others].every((it) => isNamedIn(it, before) === (it === seen)));
   const found = meant.includes(seen) ? seen : mayHaveMoved && meant.length === 1 ? meant[0] : undefined;
 
   if (!isThere && !found) throw refusal(`${name} is gone, and nothing was done; ${NAMED}, or take a new ${view}`);
