@@ -742,24 +742,6 @@ test("a picture from before a click isn't used for the order that a dialog is op
   expect(await evaluate("did")).toEqual(["Order 18"]);
 });
 
-test("how long ago something was may go on in all rows, as long as it is the same moment", async () => {
-  const { ask, evaluate } = await onForm(
-    `<ul>${["08:00", "09:00"]
-      .map((moment) => `<li>Mug <time datetime="${moment}">1 min ago</time> <button onclick="did++">Ship</button></li>`)
-      .join("")}</ul><script>did = 0; const times = document.querySelectorAll("time")</script>`,
-  );
-  expect(await ask("browser_snapshot")).toMatchObject({ elements: [{ row: "Mug 1 min ago" }, {}] });
-  await evaluate(`for (const time of times) time.textContent = "2 min ago"`);
-  await ask("browser_click", { elementIndex: 0 });
-  await evaluate(`times[1].dateTime = "10:00"`);
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was done");
-  await evaluate(`times[1].dateTime = "2026-12-30"`);
-  await ask("browser_snapshot");
-  await evaluate(`times[1].textContent = "11:00"`);
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was done");
-  expect(await evaluate("did")).toBe(1);
-});
-
 test.each([
   ["a number", 'Order <b id="order">2040</b>', "Order N"],
   ["a number that is written in pieces", 'Order #<b id="order">2040</b>', "#N"],
@@ -907,9 +889,37 @@ test("five orders are shipped after one look, whatever goes on in their list, bu
   await expect(ship(0)).rejects.toThrow(/now stands beside "#107 Mia 2 min ago, 2 viewing".*`beside`/);
   for (const place of [0, 1, 2, 4, 6]) await ship(place, `#${107 - place}`);
   await expect(ship(3, "Tom")).rejects.toThrow(/beside "#104 Tom .*, and another one beside "Tom", too/);
+  // A new one comes, and all move down by a row.
   await evaluate("newest++");
-  await expect(ship(3, "#104")).rejects.toThrow(/beside "#105 Mia .*" and not "#104"/);
-  expect(await evaluate("did")).toEqual([107, 106, 105, 103, 101]);
+  await expect(ship(3, "#102")).rejects.toThrow(/beside "#105 Mia .*" and not "#102"/);
+  await ship(3, "#104");
+  expect(await evaluate("did")).toEqual([107, 106, 105, 103, 101, 104]);
+});
+
+test("a customer's name doesn't lead on to their next order", async () => {
+  const { ask, evaluate } = await onForm(
+    `<ul>${["#17 Mia", "#18 Tom", "#19 Mia", "#20 Ada"]
+      .map((it) => `<li><b>${it}</b> <button onclick="did++">Refund</button></li>`)
+      .join("")}</ul><script>did = 0; const names = document.querySelectorAll("b")</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(
+    `["#18 Tom", "#19 Mia", "#20 Ada"].forEach((it, place) => (names[place].textContent = it)), names[3].parentNode.remove()`,
+  );
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Mia" })).rejects.toThrow('and not "Mia"');
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("a dialog's button is told by the order's number, which stands in the list behind it, too", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div><p>#17 <button>Refund</button></p><p>#18 <button>Refund</button></p></div>
+    <div><div role="dialog">Refund #18? <i id="total">9.00</i> <button onclick="did.push(total.textContent)">Refund</button></div></div>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await evaluate("total.textContent = '4.50'");
+  await expect(ask("browser_click", { elementIndex: 2, beside: "#17" })).rejects.toThrow('and not "#17"');
+  await ask("browser_click", { elementIndex: 2, beside: "#18" });
+  expect(await evaluate("did")).toEqual(["4.50"]);
 });
 
 test("a second press isn't for what has come into the place of the first", async () => {

@@ -28,7 +28,7 @@ export class LastLook {
   private readonly url = location.href;
   /** That of this snapshot when there is no other. */
   private picture: Picture;
-  private found: Meant | undefined;
+  private found: { seen: Seen; meant: Meant } | undefined;
   /** Where it was by then. */
   private pressedAt: DOMRect | undefined;
 
@@ -98,8 +98,8 @@ export class LastLook {
   /** Fails when a press there would no longer reach what was found last. */
   requireAimedAt(target: EventTarget | null): void {
     if (!this.found) return;
-    const { name, view } = this.found;
-    const { element } = recognise(this.found);
+    const { name, view } = this.found.meant;
+    const { element } = recognise(this.found.meant);
     this.pressedAt ??= element.getBoundingClientRect();
     if (reaches(target, element)) return;
     throw refusal(`${name} moved away under the pointer, and nothing was clicked; take a new ${view}`);
@@ -107,7 +107,8 @@ export class LastLook {
 
   /** Fails when the agent's text no longer stands beside what was found last. What else has changed there may be its doing. */
   requireNamed(): void {
-    if (this.found?.beside) recognise({ ...this.found, before: undefined });
+    const { seen, meant } = this.found ?? {};
+    if (seen && meant?.beside) recognise({ ...meant, seen, before: undefined });
   }
 
   /** Where that point of what was found lies by now. A message that goes as its field is left moves the button below. */
@@ -120,11 +121,11 @@ export class LastLook {
     return reaches(document.elementFromPoint(point.x, point.y), element) ? point : { x, y };
   }
 
-  private recognise(meant: Omit<Meant, "beside">): Element {
+  private recognise(target: Omit<Meant, "beside">): Element {
     this.found = this.pressedAt = undefined;
-    const { beside } = this;
-    const seen = recognise({ ...meant, beside });
-    this.found = { ...meant, beside, seen };
+    const meant = { ...target, beside: this.beside };
+    const seen = recognise(meant);
+    this.found = { seen, meant };
     return seen.element;
   }
 }

@@ -8,9 +8,10 @@ import { noteRead } from "./filledFields.page.ts";
 import { LastLook } from "./LastLook.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
-import { readPage, wordsBeside } from "./readPage.page.ts";
+import { readPage } from "./readPage.page.ts";
 import { readScreen } from "./readScreen.page.ts";
 import { ancestorsOf } from "./rowsOf.page.ts";
+import { wordsBeside } from "./rowTexts.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
 import { ROWS } from "./tableRows.page.ts";
 
@@ -43,14 +44,16 @@ export default function snapshotClickableElements(): PageSnapshot {
   const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
   const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
   shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
-  const elements = look.elements.map(({ element, row: { part, hasNamesakes } }, index) => ({
+  const elements = look.elements.map(({ element, row }, index) => ({
     index,
     role: roleOf(element),
     name: names[index] ?? "",
     ...states[index],
     ...centreOf(element.getBoundingClientRect()),
     // A table's row is one line of the text.
-    ...(hasNamesakes && part && !part.matches(ROWS) && { row: wordsBeside(element, part, reading) || undefined }),
+    ...(row.hasNamesakes &&
+      row.part &&
+      !row.part.matches(ROWS) && { row: wordsBeside({ element, row }, reading) || undefined }),
     ...formOf(element),
   }));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.

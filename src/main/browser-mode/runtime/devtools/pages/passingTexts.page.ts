@@ -1,4 +1,4 @@
-import { type PageReading, readPage, wordsOf } from "./readPage.page.ts";
+import { type PageReading, readPage, textsIn, wordsOf } from "./readPage.page.ts";
 
 const MAX_LENGTH = 500;
 /** What goes sooner isn't read by anybody. */
@@ -7,8 +7,8 @@ const MOST = 50;
 const KEY = Symbol.for("korvane.passing");
 
 interface Passing {
-  /** What has come since the last look, with what it said. */
-  come: Map<Node, string>;
+  /** What has come since the last look, by the box that has said it. */
+  come: Map<Element, string>;
   watching: MutationObserver;
 }
 
@@ -21,8 +21,9 @@ export function takePassed(reading: PageReading): string {
   passing?.watching.disconnect();
   const shown = new Set<Node>([...reading.spans.keys(), ...reading.texts.map(({ source }) => source)]);
   const words = wordsOf(reading.texts);
-  const passed = [...(passing?.come ?? [])].flatMap(([it, text]) =>
-    shown.has(it) || words.includes(text) ? [] : text,
+  // A box that says something else by now is no message that has gone.
+  const passed = [...(passing?.come ?? [])].flatMap(([box, text]) =>
+    textsIn(box, reading).length > 0 || words.includes(text) ? [] : text,
   );
   Reflect.set(document, KEY, watch(new WeakSet(shown)));
   // A message tells how it ended, after all that a long dialog has said.
@@ -30,11 +31,12 @@ export function takePassed(reading: PageReading): string {
 }
 
 function watch(seen: WeakSet<Node>): Passing {
-  const come = new Map<Node, string>();
+  const come = new Map<Element, string>();
   const note = (news: Node[]) => {
     for (const it of news) {
-      const text = it instanceof Element ? wordsOf(readPage(it).texts) : it.isConnected && it.textContent?.trim();
-      if (text && come.size < MOST) come.set(it, text);
+      const box = it instanceof Element ? it : it.parentElement;
+      const text = it instanceof Element ? wordsOf(readPage(it).texts) : it.textContent?.trim();
+      if (box?.isConnected && text && come.size < MOST) come.set(box, text);
     }
   };
   const watching = new MutationObserver((changes) => {

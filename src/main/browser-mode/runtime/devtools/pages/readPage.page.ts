@@ -18,8 +18,6 @@ export interface ReadText {
   source: Element | Text;
   /** Of an element: which attribute says it, or that it holds this. */
   kind?: string;
-  /** "36 min ago" goes on by itself, and some pages give the moment as such, too. */
-  moment?: string;
 }
 
 export const TICK = "✓";
@@ -38,12 +36,6 @@ export function textsIn(element: Element, { texts, spans }: PageReading): ReadTe
 
 export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join(" ");
 
-/** What a reader sees in the outer element, apart from the inner one. */
-export function wordsBeside(inner: Element, outer: Element, reading: PageReading): string {
-  const own = new Set(textsIn(inner, reading));
-  return wordsOf(textsIn(outer, reading).filter((text) => !own.has(text)));
-}
-
 function readInto(reading: PageReading, element: Element, isParentShown: boolean): void {
   const hasBox = element.checkVisibility();
   // An element without a box of its own shows its content as its parent does.
@@ -51,7 +43,7 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
   const add = (content: string | null | undefined, source: Element | Text, kind?: string) => {
     const text = content?.replace(/\s+/g, " ").trim();
-    if (text && isShown) reading.texts.push({ text: withoutMarks(text), source, kind, moment: momentOf(element) });
+    if (text && isShown) reading.texts.push({ text: withoutMarks(text), source, kind });
   };
   const span = { from: reading.texts.length, to: 0 };
   reading.spans.set(element, span);
@@ -63,10 +55,6 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
   }
   span.to = reading.texts.length;
 }
-
-/** A mere day leaves open which time of it the text tells. */
-const momentOf = (element: Element) =>
-  element instanceof HTMLTimeElement && element.dateTime.includes(":") ? element.dateTime : undefined;
 
 function contentOf(field: Element): string | undefined {
   const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;

@@ -24,6 +24,7 @@ export interface Meant {
   view: "snapshot" | "picture";
 }
 
+const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 const MOST_TOLD = 300;
 const NAMED = "call it again with a text in `beside` that only its row has";
 
@@ -36,9 +37,8 @@ export function seenAmong(elements: Element[], all = controlsOnPage()): Seen[] {
 }
 
 /**
- * The very element that was seen, as long as its own row tells that it is the one meant: pages draw other things into the same
- * nodes. With a text of the agent's, that has to stand there, and in no other row with such a button. Without one, the row has
- * to say what it said.
+ * Pages draw other things into the same nodes, or all of a list anew. So a text of the agent's tells which one is meant: the one
+ * in whose own row it stands by now. Without one, or when it stands in several, the row has to say what it said.
  */
 export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   const [reading, names] = [readPage(), namesIn(beside)];
@@ -46,27 +46,26 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   const isThere = seen.element.isConnected;
   // Whoever uses what is hidden by now says so.
   if (isThere && !reading.spans.has(seen.element)) return seen;
-  const others = !isThere || (isNaming && seen.row.part) ? namesakesOf(seen) : [];
-  // Some pages draw all of a list anew from time to time.
-  const rows = isThere ? [seen, ...others] : others;
-  const said = before && tellingTexts(seen, before, !isNaming);
   const isSame = (it: Seen) => {
+    // What names it may go on telling other things, such as the head of an order above its items.
+    const hasTitles = !isNaming || !says(wordsAbove(it, reading), names);
     // It may tell more under the pointer.
-    const now = new Set(tellingTexts(it, reading, !isNaming));
-    return !said || said.every((text) => now.has(text));
+    const now = new Set(tellingTexts(it, reading, hasTitles));
+    return !before || tellingTexts(seen, before, hasTitles).every((text) => now.has(text));
   };
+  const isNamedIn = (it: Seen, then: PageReading) => says(`${wordsAbove(it, then)} ${wordsInRow(it, then)}`, names);
   const isNamed = (it: Seen) =>
-    says(`${wordsAbove(it, reading)} ${wordsInRow(it, reading)}`, names) ||
+    isNamedIn(it, reading) ||
     // A form may have a row for each field. What it is for stands elsewhere.
     (it.row.part && !it.row.hasNamesakes && isSame(it) && says(wordsOf(reading.texts), names));
-  const named = rows.filter(isNamed);
-  // What stands above several rows, such as the number of their order, tells none of them apart.
-  const isNamedAbove = (it: Seen) => !isNaming || !says(wordsInRow(it, reading), names);
-  const meant = isNaming && named.length === 1 ? named : named.filter((it) => isNamedAbove(it) && isSame(it));
+  const others = !isThere || (isNaming && seen.row.part) ? namesakesOf(seen) : [];
+  const named = (isThere ? [seen, ...others] : others).filter(isNamed);
+  const meant = isNaming && named.length === 1 ? named : named.filter(isSame);
+  // Only a text that has told it from the others leads on to where it is by now: a customer may have two orders.
+  const mayHaveMoved = !isThere || (before && [seen, ...others].every((it) => isNamedIn(it, before) === (it === seen)));
+  const found = meant.includes(seen) ? seen : mayHaveMoved && meant.length === 1 ? meant[0] : undefined;
 
-  const [found, twin] = isThere ? meant.filter((it) => it === seen) : meant;
-  if (!isThere && (!found || twin))
-    throw refusal(`${name} is gone, and nothing was done; ${NAMED}, or take a new ${view}`);
+  if (!isThere && !found) throw refusal(`${name} is gone, and nothing was done; ${NAMED}, or take a new ${view}`);
   const refuse = (reason: string) =>
     refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   const label = labelOf(controlOf((found ?? seen).element));
@@ -81,9 +80,14 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
   throw refuse(isNamed(seen) ? `${told}, and another one beside ${text}, too` : `${told} and not ${text}`);
 }
 
-/** A button above a list, for all that is ticked there, is none of those in its rows. */
+/** A button above a list, for all that is ticked there, is none of those in its rows, and nor is one in a dialog over them. */
 function namesakesOf({ element, label, row }: Seen): Seen[] {
   const isShown = (it: Element) => it.checkVisibility({ visibilityProperty: true });
   const all = controlsOnPage().filter((it) => labelOf(it) === label && isShown(it));
-  return seenAmong(all, all).filter((it) => it.element !== controlOf(element) && !it.row.part === !row.part);
+  return seenAmong(all, all).filter(
+    (it) =>
+      it.element !== controlOf(element) &&
+      !it.row.part === !row.part &&
+      it.element.closest(DIALOG) === element.closest(DIALOG),
+  );
 }

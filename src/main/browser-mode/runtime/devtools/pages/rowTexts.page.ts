@@ -35,7 +35,7 @@ export function tellingTexts({ element, row }: InRow, reading: PageReading, hasT
   const own = element.querySelector(INTERACTIVE) ? [] : textsIn(element, reading);
   const texts = row.part ? textsOfRow(row.part, reading) : own;
   const all = hasTitles ? [...titlesOf(row, reading), ...texts] : texts;
-  return all.flatMap(({ kind, text, moment }) => (kind === "value" ? [] : moment || text));
+  return all.flatMap(({ kind, text }) => (kind === "value" ? [] : text));
 }
 
 const titlesOf = ({ titles }: Row, reading: PageReading) => titles.flatMap((it) => textsIn(it, reading));
