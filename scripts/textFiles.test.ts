@@ -5,7 +5,7 @@ import { readNamespaces, readTopics, type TextFile } from "./textFiles.mjs";
 const HAN = /\p{Script=Han}/u;
 
 /** Names and terms that Chinese readers know in Latin letters. Words in capitals, such as ERP, need no entry. */
-const LATIN_TERMS = /Korvane|Entity ID|Vendor Code|SellerID|SKILL\.md/g;
+const LATIN_TERMS = /Korvane|Entity ID|Vendor Code|SellerID|SKILL\.md|zh-CN/g;
 
 const namespaces = readNamespaces();
 const files = [...namespaces, ...readTopics()];
