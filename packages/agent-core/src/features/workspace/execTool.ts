@@ -21,9 +21,6 @@ import { closedOff } from "./closedOff.ts";
 import { requireProject } from "./requireProject.ts";
 import { type CommandOutcome, runCommand } from "./runCommand.ts";
 
-/** Its output may only say that there is no such library or server. */
-const RAN_OFFLINE = "It could connect to nothing. If it has to, call it with `connects`.";
-
 export const execTool = (): Tool =>
   defineTool({
     name: "exec",
@@ -84,7 +81,6 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   const notes = [
     ...(changedBeside.length > 0 ? [`${NOTES.changedBeside} ${changedBeside.join("; ")}`] : []),
     ...(ok ? [] : [wasStopped ? NOTES.cutOff : NOTES.ended]),
-    ...(ok || wasStopped || isOnline ? [] : [RAN_OFFLINE]),
     ...(leftRunning.length > 0 ? [`${NOTES.leftRunning} ${leftRunning.join("; ")}`] : []),
   ];
   return {
