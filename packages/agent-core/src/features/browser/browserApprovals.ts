@@ -112,7 +112,8 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const note = seen?.isFrame ? say("browser.inFrame") : undefined;
   const isField = isTyped || element?.form !== undefined;
   const button = `press ${name || point}`;
-  const form = formOf(page, element?.form ?? element?.submits);
+  const sentBy = element?.form ?? element?.submits;
+  const form = formOf(page, sentBy);
   return {
     title: isTyped ? say("browser.fillIn", { name }) : name ? say("browser.clickOn", { name }) : point,
     rows: [
@@ -122,7 +123,10 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),
     ],
-    yes: isField ? say("browser.allowForm") : say("browser.allowButton", { name: name || point }),
+    // Which button sends a field without a form, nobody knows.
+    yes: isField
+      ? say(sentBy === undefined ? "browser.allowFields" : "browser.allowForm")
+      : say("browser.allowButton", { name: name || point }),
     places: isField ? [form] : [button, ...(element?.submits === undefined ? [] : [form])],
   };
 }
