@@ -114,9 +114,11 @@ test("what somebody has on one computer is there on the next, and no secret is i
   truncateSync(spoiledPath, 100_000);
   await choose("Select backup file", spoiledPath);
   await untilShown(page, "The backup file is invalid, damaged, or incomplete");
+  await page.press("Escape");
   await writeEndlessBackup(spoiledPath);
   await choose("Select backup file", spoiledPath);
   await untilShown(page, "There is not enough available storage");
+  await page.press("Escape");
 
   copyFileSync(backupPath, spoiledPath);
   await choose("Select backup file", spoiledPath);
@@ -125,6 +127,7 @@ test("what somebody has on one computer is there on the next, and no secret is i
   appendFileSync(spoiledPath, " ");
   await clickOn(page, "Import and restart");
   await untilShown(page, "The backup file changed after validation");
+  await page.press("Escape");
 
   await choose("Change backup file", backupPath);
   await page.waitFor("[role=checkbox][aria-checked=false]");

@@ -55,7 +55,7 @@ async function seeThrough(page: TestPage, word: string): Promise<void> {
   const goOn = async () => {
     await page.evaluate(() => {
       const buttons = [...document.querySelectorAll<HTMLElement>("[data-slot=decision-card] button:enabled")];
-      buttons.find(({ textContent }) => textContent === "Allow once" || textContent === "Skip")?.click();
+      buttons.find(({ textContent }) => /^(Allow|Skip)/.test(textContent))?.click();
     });
     return (await threadRows(page)).at(-1);
   };

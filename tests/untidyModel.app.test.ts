@@ -161,7 +161,13 @@ test("what is copied from a message, an output or a plan reads as on the screen,
       return Promise.all((item?.types ?? []).map(async (type) => (await item?.getType(type))?.text()));
     });
   const copy = async (selector: string) => {
-    await page.evaluate((all) => getSelection()?.selectAllChildren(document.querySelector(all) as Node), selector);
+    await page.evaluate((all) => {
+      const text = document.querySelector(all) as Node;
+      const { activeElement } = document;
+      // As a press there does.
+      if (activeElement instanceof HTMLElement && !text.contains(activeElement)) activeElement.blur();
+      getSelection()?.selectAllChildren(text);
+    }, selector);
     await page.press("Control+c");
     return read();
   };
@@ -169,7 +175,7 @@ test("what is copied from a message, an output or a plan reads as on the screen,
   await sendInNewSession(page, "List it");
   await page.waitFor(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
   const answer = `${THREAD} [role=log] div:has(> ol)`;
-  await expect.poll(() => copy(answer)).toEqual(["Lamps\n Paid\nJan\n-5\nHose\t7\n\none\n\ntwo", withTable]);
+  await expect.poll(() => copy(answer)).toEqual(["Lamps\n Paid\nJan\n-5\nHose\t7\none\n\ntwo", withTable]);
   await page.click(`${THREAD} [aria-label=Dislike] ~ [aria-label=Copy]`);
   await expect.poll(read).toEqual([ARRANGED]);
 

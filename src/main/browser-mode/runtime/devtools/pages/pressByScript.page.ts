@@ -15,8 +15,12 @@ export const isOurPress = (event: Event) => Reflect.has(event, KEY);
  */
 export function pressByScript({ type, x, y, button, clickCount }: MousePress): boolean {
   const target = innermostAt({ x, y });
-  // The keyboard is here, or the press is for another website's page.
-  if (document.hasFocus() || !target || target.matches("iframe, frame, embed, object")) return false;
+  const isPress = type === "mousePressed";
+  const pressed = Reflect.get(document, KEY);
+  Reflect.deleteProperty(document, KEY);
+  // The keyboard is here, or the press is for another website's page. A release goes the way of its press.
+  const isByHand = isPress ? document.hasFocus() || target?.matches("iframe, frame, embed, object") : !pressed;
+  if (!target || isByHand) return false;
   const place = { clientX: x, clientY: y, button: BUTTONS.indexOf(button), detail: clickCount };
   const kind = { ...place, bubbles: true, cancelable: true, composed: true, view: window };
   const tell = (name: string) => {
@@ -26,7 +30,7 @@ export function pressByScript({ type, x, y, button, clickCount }: MousePress): b
     Reflect.set(event, KEY, true);
     return target.dispatchEvent(event);
   };
-  if (type === "mousePressed") {
+  if (isPress) {
     Reflect.set(document, KEY, target);
     tell("pointerdown");
     if (tell("mousedown")) moveFocus(target);
@@ -34,7 +38,7 @@ export function pressByScript({ type, x, y, button, clickCount }: MousePress): b
   }
   tell("pointerup");
   tell("mouseup");
-  if (Reflect.get(document, KEY) === target) tell(ENDS[kind.button] ?? "click");
+  if (pressed === target) tell(ENDS[kind.button] ?? "click");
   if (clickCount === 2) tell("dblclick");
   return true;
 }
