@@ -11,7 +11,7 @@ export interface PageHosts {
 }
 
 /** A store starts on a page that asks for nothing, so that its hooks stand before its first request. */
-export const BOOTSTRAP_PAGE_URL = "data:,";
+export const BOOTSTRAP_PAGE_URL = "about:blank";
 
 export function securityCheckUrl({ shellWeb }: PageHosts): string {
   return `${shellWeb.url}/security-check`;

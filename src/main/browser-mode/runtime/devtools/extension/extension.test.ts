@@ -7,7 +7,6 @@ import {
   type ScriptedAnswers,
 } from "../testing/scriptedBrowser.fixture.ts";
 import { createExtensionErrorReportIdentitySync } from "./createExtensionErrorReportIdentitySync.ts";
-import { openSidePanel } from "./openSidePanel.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -145,23 +144,3 @@ test("a worker that is too busy to answer is told again which browser it runs in
   await told;
   expect([answer.mock.calls.length, logBrowserMode.mock.calls]).toEqual([4, []]);
 });
-
-test.each([true, false])(
-  "the side panel opens unless somebody is in the address bar (the page has the keys: %s)",
-  async (hasKeys) => {
-    const { connection, socket } = connectToScriptedBrowser({
-      "Target.createTarget": () => ({ targetId: "unseen" }),
-      "Target.closeTarget": () => ({ success: true }),
-      "Page.navigate": () => ({}),
-      "Page.bringToFront": () => ({}),
-      "Runtime.evaluate": ({ expression }) => ({
-        result: { value: expression === "document.hasFocus()" ? hasKeys : "the page in front" },
-      }),
-    });
-    const opening = openSidePanel(connection);
-    if (hasKeys) await opening;
-    else await expect(opening).rejects.toThrow("address bar");
-    const scripts = socket.paramsOf("Runtime.evaluate").map(({ expression }) => String(expression));
-    expect(scripts.some((script) => script.includes("sidePanel.open"))).toBe(hasKeys);
-  },
-);

@@ -11,8 +11,7 @@ import pageInFront from "./pageInFront.page.ts?script";
 
 /**
  * Opens our extension's panel. Only a user gesture may do that: it is made in an unseen page of the extension, where
- * no site has a say, and without a click that could land elsewhere. It fails while the address bar has the keys, where
- * somebody may be typing: the next page is there once they are done.
+ * no site has a say, and without a click that could land elsewhere.
  */
 export async function openSidePanel(connection: CdpConnection): Promise<void> {
   const created = await connection.send("Target.createTarget", { url: "about:blank", hidden: true });
@@ -25,9 +24,6 @@ export async function openSidePanel(connection: CdpConnection): Promise<void> {
       if (errorText) throw new CdpError("NAVIGATE_FAILED", String(errorText));
       const run = (script: string) =>
         evaluateInSession(connection, sessionId, { expression: scriptCall(script), userGesture: true });
-      const inFront = await run(pageInFront);
-      if (typeof inFront === "string" && !(await hasKeys(connection, inFront)))
-        throw new Error("The panel would take the keys from the address bar");
       await run(openSidePanelHere);
       // The panel has taken the keys, even from an address bar that still looks as if it had them.
       const pageId = await run(pageInFront);
@@ -39,12 +35,4 @@ export async function openSidePanel(connection: CdpConnection): Promise<void> {
   } finally {
     await closePageTarget(connection, targetId);
   }
-}
-
-/** A page that is busy, or shows a message, can't tell, and has them. */
-function hasKeys(connection: CdpConnection, pageId: string): Promise<unknown> {
-  const expression = "document.hasFocus()";
-  return withBarePageSession(connection, pageId, (sessionId) =>
-    evaluateInSession(connection, sessionId, { expression }, { timeoutMs: 5000 }),
-  ).catch(() => true);
 }
