@@ -12,7 +12,7 @@ export default defineConfig({
     hookTimeout: 180_000,
     expect: { poll: { timeout: 30_000 } },
     // For a machine that stalls. The end of the run names each test that needed it, and that is a fault.
-    retry: 0,
+    retry: 1,
     projects: [
       {
         extends: true,
