@@ -13,6 +13,8 @@ export default defineConfig({
     expect: { poll: { timeout: 30_000 } },
     // For a machine that stalls. The end of the run names each test that needed it, and that is a fault.
     retry: 1,
+    // React may still have something to draw when a simulated page has gone with its tests.
+    onUnhandledError: ({ message }) => message !== "window is not defined",
     projects: [
       {
         extends: true,
