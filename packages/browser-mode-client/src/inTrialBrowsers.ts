@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { BrowserLine } from "@korvane/agent-core/browser";
-import type { ParentPort } from "@korvane/shell/helper";
+import { parentPort } from "@korvane/shell/helper";
 import { type Place, TrialBrowser } from "./TrialBrowser.ts";
 import { TrialShop } from "./TrialShop.ts";
 
@@ -15,10 +15,10 @@ const PLACES: Place[] = [
 
 /** Does the work in each browser, side by side, over a port to the browser tools like the agent's. */
 export async function inTrialBrowsers<Result>(
-  parent: ParentPort | null,
   sessionId: string,
   work: (browser: TrialBrowser) => Promise<Result[]>,
 ): Promise<Result[]> {
+  const parent = parentPort;
   if (!parent) throw new Error("This runs only as a helper process of the application");
   const shop = await TrialShop.open();
   const life = new AbortController();

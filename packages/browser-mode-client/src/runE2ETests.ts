@@ -1,12 +1,11 @@
 import { BROWSER_TOOLS, type TestResult } from "@korvane/protocol";
-import { type ParentPort, parentPort } from "@korvane/shell/helper";
 import { inTrialBrowsers } from "./inTrialBrowsers.ts";
 import type { TrialBrowser } from "./TrialBrowser.ts";
 import { toolChecks } from "./toolChecks.ts";
 
 /** Takes each browser tool to the plain browser and to a store's. The runner's id counts as the agent session. */
-export function runE2ETests(runnerId: string, parent: ParentPort | null = parentPort): Promise<TestResult[]> {
-  return inTrialBrowsers(parent, runnerId, tryTools);
+export function runE2ETests(runnerId: string): Promise<TestResult[]> {
+  return inTrialBrowsers(runnerId, tryTools);
 }
 
 async function tryTools(browser: TrialBrowser): Promise<TestResult[]> {

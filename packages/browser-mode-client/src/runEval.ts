@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { type ParentPort, parentPort } from "@korvane/shell/helper";
 import { errands } from "./errands.ts";
 import { inTrialBrowsers } from "./inTrialBrowsers.ts";
 import type { TrialBrowser } from "./TrialBrowser.ts";
@@ -16,8 +15,8 @@ export interface ErrandResult {
 const ROUNDS = 3;
 
 /** Does whole errands several times over in each browser, and prints how many succeed, and how fast. */
-export async function runEval(parent: ParentPort | null = parentPort): Promise<ErrandResult[]> {
-  const results = await inTrialBrowsers(parent, randomUUID(), doErrands);
+export async function runEval(): Promise<ErrandResult[]> {
+  const results = await inTrialBrowsers(randomUUID(), doErrands);
   for (const { name, succeeded, tries, medianMs, errors } of results) {
     console.log(`[Eval] ${succeeded}/${tries} ${name}${medianMs === null ? "" : ` (${medianMs}ms)`}`);
     for (const error of new Set(errors)) console.log(`    ${error}`);

@@ -28,7 +28,7 @@ export function removeSideFiles(path: string): void {
   for (const suffix of SIDE_FILE_SUFFIXES) rmSync(path + suffix, { force: true });
 }
 
-export class DatabaseInUseError extends Error {
+class DatabaseInUseError extends Error {
   override readonly name = "DatabaseInUseError";
   readonly code = "DATABASE_IN_USE";
 

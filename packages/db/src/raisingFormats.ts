@@ -17,7 +17,7 @@ import { foldLog } from "./foldLog.ts";
 const COPY_SUFFIX = ".format-";
 
 /** A file can't be brought into the newest format, since its copy has no room. */
-export class NoRoomForCopyError extends Error {
+class NoRoomForCopyError extends Error {
   override readonly name = "NoRoomForCopyError";
   readonly code = "NO_ROOM_FOR_COPY";
 

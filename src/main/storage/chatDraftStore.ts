@@ -20,7 +20,7 @@ const BACKUPS = `chat_composer_draft_unreadable_backup WHERE ${IN_SCOPE}`;
  * Composer drafts. A stored draft that can't be read (a later version wrote it, or it is damaged) is never overwritten
  * or deleted: loading, saving and clearing its key fail until `backupUnreadable` has set it aside.
  */
-export function createChatDraftStore(database: Database, now: () => number = Date.now) {
+export function createChatDraftStore(database: Database) {
   const run = (sql: string, values: object) => void database.prepare(sql).run(values);
   const readText = (sql: string, values: object) => database.prepare<object, string>(sql).pluck().get(values);
 
@@ -69,7 +69,7 @@ export function createChatDraftStore(database: Database, now: () => number = Dat
       run(
         `INSERT OR REPLACE INTO chat_composer_draft (account_id, company_id, draft_key, draft_json, updated_at)
          VALUES (@accountId, @companyId, @key, @text, @now)`,
-        { ...scope, key, text, now: now() },
+        { ...scope, key, text, now: Date.now() },
       );
     }),
 
@@ -113,7 +113,7 @@ export function createChatDraftStore(database: Database, now: () => number = Dat
       run(
         `INSERT INTO chat_composer_draft_unreadable_backup (id, account_id, company_id, draft_key, draft_json, backed_up_at)
          SELECT @id, account_id, company_id, draft_key, draft_json, @now FROM ${DRAFTS} AND draft_key = @key`,
-        { ...scope, id: randomUUID(), key, now: now() },
+        { ...scope, id: randomUUID(), key, now: Date.now() },
       );
       remove(scope, key);
     }),

@@ -14,8 +14,8 @@ export function readCloseBehavior(database: Database): CloseBehavior {
   return behavior.ok ? behavior.value : "ask";
 }
 
-export function writeCloseBehavior(database: Database, behavior: CloseBehavior, now = Date.now()): void {
+export function writeCloseBehavior(database: Database, behavior: CloseBehavior): void {
   database
     .prepare("INSERT OR REPLACE INTO desktop_preference (preference_key, value, updated_at) VALUES (?, ?, ?)")
-    .run(KEY, checked(CloseBehavior, behavior), now);
+    .run(KEY, checked(CloseBehavior, behavior), Date.now());
 }

@@ -15,11 +15,11 @@ export function loadWorkspaceSession(database: Database, scope: AppContext): unk
   }
 }
 
-export function saveWorkspaceSession(database: Database, scope: AppContext, snapshot: unknown, now = Date.now()): void {
+export function saveWorkspaceSession(database: Database, scope: AppContext, snapshot: unknown): void {
   database
     .prepare(
       `INSERT OR REPLACE INTO workspace_session (account_id, company_id, snapshot_json, updated_at)
        VALUES (@accountId, @companyId, @text, @now)`,
     )
-    .run({ ...scope, text: JSON.stringify(snapshot), now });
+    .run({ ...scope, text: JSON.stringify(snapshot), now: Date.now() });
 }

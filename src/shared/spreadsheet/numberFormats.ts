@@ -1,5 +1,5 @@
 /** The system's own short date isn't known here, and the library's "6/2/25" can be read in two ways. */
-export const SHORT_DATE = "yyyy-mm-dd";
+const SHORT_DATE = "yyyy-mm-dd";
 /** The library's own two, which the file names by number. */
 const LIBRARY_DATES: Record<string, string> = { "m/d/yy": SHORT_DATE, "m/d/yy h:mm": `${SHORT_DATE} h:mm` };
 

@@ -116,7 +116,7 @@ async function readWebPage(text: string): Promise<Sheet> {
     columnStart: column,
     columnEnd: column + colSpan - 1,
   }));
-  return sheetOfTexts("Sheet1", rows, merges);
+  return sheetOfTexts(rows, merges);
 }
 
 /** By how the file begins: as a zip archive, or as one of the older kinds. */
@@ -205,14 +205,14 @@ function textOf(cell: CellObject, format: Format): string {
 /** Every cell stays the text that it is in the file: an order number of 18 digits would lose some as a number. */
 function readCsv(text: string): Sheet {
   const [declaration, separator] = /^sep=([,;\t|])(?:\r\n?|\n)/.exec(text) ?? ["", separatorOf(text)];
-  return sheetOfTexts("Sheet1", splitCsvRows(text.slice(declaration.length), separator as ","), []);
+  return sheetOfTexts(splitCsvRows(text.slice(declaration.length), separator as ","), []);
 }
 
-function sheetOfTexts(name: string, rows: string[][], merges: SheetCellRange[]): Sheet {
+function sheetOfTexts(rows: string[][], merges: SheetCellRange[]): Sheet {
   // Exports write ="00123" so that office programs keep the zeros.
   const textAt = (row: number, column: number) => rows[row]?.[column]?.replace(/^="([^"]*)"$/, "$1") ?? "";
   const size = sizeOf(rows, (row, column) => textAt(row, column) !== "", merges);
-  return { name, ...size, merges, textAt, columnsIn: (row) => rows[row]?.length ?? 0, isHidden: () => false };
+  return { name: "Sheet1", ...size, merges, textAt, columnsIn: (row) => rows[row]?.length ?? 0, isHidden: () => false };
 }
 
 /**

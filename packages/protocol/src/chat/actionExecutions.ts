@@ -44,7 +44,7 @@ export function executionRecordsOf(data: TurnActionExecutions["data"]): Fields[]
   return asRecordList(data.actionList) ?? asRecordList(data.records);
 }
 
-export function executionsOfRecord(record: Fields): Fields[] {
+function executionsOfRecord(record: Fields): Fields[] {
   return Array.isArray(record.contentList) ? record.contentList.filter(isPlainObject) : [record];
 }
 

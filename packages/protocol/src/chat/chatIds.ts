@@ -1,12 +1,12 @@
 let requestCount = 0;
 
 /** For pages: each counts its own requests. */
-export function nextChatRequestId(now = Date.now()): string {
+export function nextChatRequestId(): string {
   requestCount += 1;
-  return `req_${now}_${requestCount}`;
+  return `req_${Date.now()}_${requestCount}`;
 }
 
-export const waitingAnswerRequestId = (now = Date.now()) => `req_waiting_${now}`;
+export const waitingAnswerRequestId = () => `req_waiting_${Date.now()}`;
 
 /** The id of a request's user message when the page gave it none of its own. */
 export const userMessageIdOf = (requestId: string) => `msg_${requestId}`;

@@ -31,7 +31,7 @@ import {
 } from "./chatAnswers.ts";
 
 /** Everything that the agent posts on a window's port besides control results, by `type`. */
-export const agentPortMessages = {
+const agentPortMessages = {
   "chat-event": ChatEventMessage,
   "chat-error": ChatErrorMessage,
   "chat-resync-required": ChatResyncRequiredMessage,

@@ -23,7 +23,7 @@ const builder =
   <Built extends object>(usual: () => Built) =>
   (fields: Partial<Built> = {}): Built => ({ ...usual(), ...fields });
 
-export const makeModelOption = builder<DescribedModelOption>(() => ({
+const makeModelOption = builder<DescribedModelOption>(() => ({
   modelRef: "auto",
   displayName: "Auto",
   multiplier: 1,

@@ -9,7 +9,7 @@ import {
 } from "./builders.ts";
 import { TurnRecorder } from "./TurnRecorder.ts";
 
-export const ANSWER_REQUEST_ID = "req_waiting_1748851260000";
+const ANSWER_REQUEST_ID = "req_waiting_1748851260000";
 export const CHILD_SESSION_ID = "session-child-1";
 
 /** Whole turns as the agent streams them, fresh on each call. Cut one short to get a session in mid-run or waiting. */

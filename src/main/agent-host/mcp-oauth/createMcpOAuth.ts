@@ -4,8 +4,6 @@ import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { McpOAuthLoopbackListener } from "./McpOAuthLoopbackListener.ts";
 import { McpOAuthRedirectBroker, type McpOAuthRedirectBrokerOptions } from "./McpOAuthRedirectBroker.ts";
 
-export type McpOAuth = ReturnType<typeof createMcpOAuth>;
-
 /** The broker with its listener. Failures are logged by name only: their messages may quote an address. */
 export function createMcpOAuth(options: Omit<McpOAuthRedirectBrokerOptions, "ensureCallbackListener">, log: Logger) {
   const listener = new McpOAuthLoopbackListener({

@@ -40,7 +40,7 @@ export const NAVIGATION_GLYPHS: Record<NavigationKey, Icon> = {
   notifications: BellIcon,
 };
 
-export const FILE_GLYPHS: Record<FileIconKey, Icon> = {
+const FILE_GLYPHS: Record<FileIconKey, Icon> = {
   "file-image": FileImageIcon,
   "file-pdf": FilePdfIcon,
   "file-code": FileCodeIcon,

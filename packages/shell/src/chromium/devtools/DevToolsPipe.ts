@@ -15,7 +15,7 @@ interface Incoming {
   error?: { message: string };
 }
 
-export class DevToolsError extends Error {
+class DevToolsError extends Error {
   override readonly name = "DevToolsError";
 
   constructor(

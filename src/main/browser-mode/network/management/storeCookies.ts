@@ -4,7 +4,7 @@ import { type BrowserManagementClient, endpoint, requestBrowserManagement } from
 import { refusalOf } from "./managementErrors.ts";
 
 /** As DevTools takes it: with a `url`, or with `domain` and `path`. */
-export type BrowserCookie = {
+type BrowserCookie = {
   name: string;
   value: string;
   url?: string;

@@ -10,7 +10,7 @@ import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 /** For so long after a press the browser lets a page open something. */
 const OPENS_WITHIN_MS = 5000;
 
-export interface ToolPagesParts {
+interface ToolPagesParts {
   browser: NativeCdpBrowser;
   livePages: LivePages;
   target: RuntimeTarget;

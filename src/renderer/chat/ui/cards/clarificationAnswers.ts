@@ -21,7 +21,7 @@ const MAX_FREE_TEXT_LENGTH = 200;
 const UNTOUCHED: DraftAnswer = { selectedOptionIds: [], freeText: null };
 
 /** Without options the field is all there is, so it stays open. */
-export const takesOnlyText = (card: WaitingCard) => !card.options?.length;
+const takesOnlyText = (card: WaitingCard) => !card.options?.length;
 
 export function draftOf(drafts: DraftAnswers, card: WaitingCard): DraftAnswer {
   const draft = drafts.get(card.id) ?? UNTOUCHED;

@@ -4,7 +4,7 @@ import type { SheetCellRange, SpreadsheetSheetInfo } from "#shared/spreadsheet/r
 export type { SheetCellRange, SpreadsheetSheetInfo };
 
 /** Counted from 0. */
-export interface CellPlace {
+interface CellPlace {
   row: number;
   column: number;
 }

@@ -9,7 +9,7 @@ export interface Months {
   end: Date;
 }
 
-export const sundayOf = (day: Date): Date => startOfDay(day, -day.getDay());
+const sundayOf = (day: Date): Date => startOfDay(day, -day.getDay());
 
 export const endOfDay = (day: Date): Date => new Date(startOfDay(day, 1).getTime() - 1);
 

@@ -11,7 +11,7 @@ type State = WorkspaceTabsState;
 export const MAX_MOUNTED_BACKGROUND_TABS = 63;
 
 /** Changes a tab's record and nothing around it. Null when there is no such tab. */
-export function touchTab(state: State, tabId: string, changes: Partial<WorkspaceTab>, now: number): State | null {
+function touchTab(state: State, tabId: string, changes: Partial<WorkspaceTab>, now: number): State | null {
   const tab = state.tabsById[tabId];
   return tab ? putTab(state, { ...tab, ...changes, updatedAt: now }) : null;
 }

@@ -1,4 +1,4 @@
-export interface SourcePiece {
+interface SourcePiece {
   start: number;
   text: string;
 }
