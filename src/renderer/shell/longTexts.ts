@@ -8,7 +8,7 @@ export type CopyPart = (box: HTMLElement, selected: Range) => string | Promise<s
 
 const LONG_TEXT = "[data-long-text]";
 const FIELD = "input, textarea, [contenteditable=true]";
-/** Whoever reads there means no text beside it. */
+/** Ctrl+A in one of these selects no text outside it. */
 const PLACE = "[role=dialog], [data-slot=thread], [data-slot=file-viewer]";
 
 const copies = new Map<Element, CopyPart>();
@@ -53,7 +53,7 @@ function copySelected(event: ClipboardEvent): void {
   if ((event.target as HTMLElement).closest(FIELD)) return;
   const text = selectedText();
   if (text === undefined) {
-    // A mail would lay what is placed one by one over each other.
+    // Rows that are placed one by one would lie on top of each other in a mail. With this they follow each other.
     document.body.dataset.copying = "";
     requestAnimationFrame(() => delete document.body.dataset.copying);
     return;

@@ -44,7 +44,7 @@ function isWholeHtmlPage(path: string, request: Request, response: Response): bo
   );
 }
 
-/** Without a name, the browser would take a text that names none itself for Western. */
+/** Browsers take a text for Western when neither it nor its server names the encoding. */
 async function nameCharset(response: Response, path: string): Promise<void> {
   const start = await readFirstBytes(path, 64 * 1024).catch(() => Buffer.alloc(0));
   const namesItself = /<meta[^>]+charset/i.test(start.toString("latin1", 0, WHERE_BROWSERS_LOOK));

@@ -40,7 +40,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   const scroller = useRef<HTMLDivElement>(null);
   const { isFrozen, isUnsaved, draft, onDraftChange } = useComposerDraft("home", scope);
   const editable = scope !== null && !isFrozen;
-  /** The id shows the same words once more. */
+  /** With a new id, the same words are shown once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
   const [chosen, setChosen] = useLastingState<(Scenario & { isPasted?: boolean }) | null>("home-template", null);
   // Asked for while the form is open, so that the prompt needn't wait for it.

@@ -61,7 +61,7 @@ export function startInboxNotificationSync(scope: SessionScope): () => void {
     notifications.onContextChanged(applyContext),
     notifications.onOpenTargetAvailable(() => mirror?.openPendingTarget()),
     window.agentAPI.onInboxChanged(onInboxChanged),
-    // The company's is about to be applied, which also tells one that stays the same.
+    // Not called now: the company's language is about to be applied, and is told even if it stays the same.
     onDidChangeLanguage(syncLocale),
     () => run.abort(),
     () => replaceMirror(null),

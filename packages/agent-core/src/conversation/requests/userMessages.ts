@@ -17,7 +17,7 @@ import { isEqual, pick, uniqWith } from "es-toolkit";
 /** `metadata.skill_sources`: where each picked skill is from, by the id of its part, which has no field for that. */
 const SkillSources = z.record(z.string(), z.string());
 
-/** Whether others may have written some of the message. Earlier versions noted what of it. */
+/** Whether others may have written some of the message. Earlier versions kept the pieces themselves, as `handed_in`. */
 export const isPasted = ({ metadata }: Pick<ChatMessage, "metadata">) =>
   metadata?.is_pasted === true || Object(metadata?.handed_in).length > 0;
 
@@ -125,7 +125,10 @@ function referencePartOf(reference: ChatReference, partId: string): ReferenceRef
   };
 }
 
-/** A file has a title that others gave it, a captured board its figures. */
+/**
+ * Whether the message brings text that others may have written. That is also the title of a file that it refers to, the
+ * figures of a board, and a skill that isn't the user's own.
+ */
 export const bringsOutsideText = (message: UserMessage, areOwnSkills: (picked: PickedSkill[]) => boolean) =>
   isPasted(message) ||
   message.parts.some((part) => part.type === "reference-ref" || (part.type === "bi-dashboard-ref" && part.context)) ||

@@ -51,8 +51,8 @@ export class PastWork {
   }
 
   /**
-   * Whether it has come in just so, with a message, a page, a search or a file, before the agent wrote it itself: what it
-   * has put together could tell the site anything that it has read.
+   * Whether the address has come in as it stands, with a message, a page, a search or a file. One that the agent has
+   * put together itself could tell the site anything that it has read.
    */
   hasFound({ href, host }: URL): boolean {
     const { requests, calls } = this.#read();
@@ -74,13 +74,13 @@ export class PastWork {
     return first !== undefined && !isIn(first.input);
   }
 
-  /** As this very session last wrote it, or read it by then. */
+  /** How this session last saw the file: when it wrote it, or when it read it, if that was by `then`. */
   seenFile(path: string, then?: string): SeenFile | undefined {
     const isKnown = ({ toolName, endedAt }: PastCall) => !then || toolName !== "read" || endedAt <= then;
     return this.#read().ownCalls.findLast((call) => call.seenFiles[path] && isKnown(call))?.seenFiles[path];
   }
 
-  /** By the agent, since the person last allowed another command than this one. */
+  /** What the agent has written since the person last allowed a command, not counting the one with this id. */
   filesWrittenFor(id: string): string[] {
     const others = this.#read().calls.filter(({ toolCallId }) => toolCallId !== id);
     const since = others.findLastIndex(({ toolName, isAllowed }) => toolName === "exec" && isAllowed) + 1;
@@ -89,8 +89,8 @@ export class PastWork {
   }
 
   /**
-   * Files that this session has written, and another one for the same request since. What changed before its last command
-   * was told then.
+   * Files that this session has written and that another one of the same chat has changed since. Each command tells
+   * them, so only those since the last one count.
    */
   get changedBeside(): string[] {
     const { calls, ownCalls } = this.#read();

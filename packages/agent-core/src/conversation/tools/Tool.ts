@@ -24,8 +24,8 @@ import type { PastWork } from "./PastWork.ts";
 import type { ToolOutput } from "./ToolOutput.ts";
 
 /**
- * Whose words a result is. "ours" are only our own and the person's. All others are text from outside, and of "found"
- * ones the addresses may be opened.
+ * Whose words a tool's result holds. "ours": only Korvane's and the person's own. "mixed": also text from outside.
+ * "found": that, too, and the agent may open the addresses in it.
  */
 export type Origin = "ours" | "found" | "mixed";
 

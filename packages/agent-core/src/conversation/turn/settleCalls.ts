@@ -130,8 +130,8 @@ function operationNow(run: Run, call: ToolCallPart, runChild: RunChild): Operati
 }
 
 /**
- * What was allowed may have become another thing while the card waited, as when a server has a new address. Whatever only a
- * look tells is looked at again as it is done.
+ * Whether a call would still do what was allowed: while the card waited, a server may have got another address. What
+ * only a look at a page or a file can tell, the tool itself checks again.
  */
 function isStillMeant(approval: ActionApprovalPart, prepared: PreparedCall): boolean {
   const { operation } = "cards" in prepared ? {} : prepared;

@@ -74,7 +74,7 @@ function treeHandlers(boards: Boards, now: () => number): ResourceHandlers<"boar
     }),
     searchNodes({ query, limit = DEFAULT_LIST_LENGTH }) {
       const matches = tree.all().filter(({ name }) => holdsKeyword(query, name));
-      // What holds the text and is as long has that very name.
+      // A name that holds the text and is no longer is that very text.
       const [exact, others] = partition(matches, ({ name }) => name.length === query.length);
       return { items: [...exact, ...others].slice(0, limit).map(refTo), total: matches.length };
     },

@@ -1,7 +1,7 @@
 import type { Wording } from "../../ground/model/wording.ts";
 import { BrowserCallError } from "./BrowserLine.ts";
 
-/** The main process doesn't know our tools. */
+/** Adds what the model can do about it. The main process, which words the error, doesn't know the agent's tools. */
 export function adviseOn(error: unknown, say: Wording): never {
   const code = error instanceof BrowserCallError && error.code;
   const advice =

@@ -136,14 +136,14 @@ const TOOLS: BrowserTool[] = [
   {
     tool: BROWSER_TOOLS.SCROLL,
     description: "Scrolls by one screen, or brings an element into view.",
-    // Any distance would do as a letter: a page could be told what the agent has read.
+    // No distance: each could stand for a letter, and so tell a page what the agent has read.
     args: { direction: z.enum(["down", "up"]).default("down"), elementIndex: elementIndex.optional() },
     present: (moved) => ({ data: moved === false ? { moved } : {} }),
   },
   {
     tool: BROWSER_TOOLS.WAIT,
     description: "Waits until an element is in the page, for at most 10 seconds.",
-    // Between two scrolls, a page could read any time as a letter.
+    // No time, which could stand for a letter, too: a page can measure it between two scrolls.
     args: { elementIndex },
   },
   {

@@ -63,7 +63,7 @@ function unansweredText({ problem: { code, detail } }: UnansweredCall, say: Word
   return `${say("mcp.noAnswer")} (${detail ?? say(`mcpFailures.${code}`)})`;
 }
 
-/** Until it would be something else that is called, or as another shop. */
+/** What a yes covers: this tool, with the access that the server has now. Another shop has another one. */
 const placeOfTool = ({ id, accessId = id }: McpServer, tool: McpTool) => `use ${tool.name} of ${accessId}`;
 
 function operationOf(server: McpServer, tool: McpTool, args: Record<string, unknown>, scope: ToolScope) {

@@ -10,7 +10,7 @@ const ALL_DAYS = 31;
  */
 export function cronInWords(cron: string, say: Wording): string {
   const [, step] = /^\*\/(\d+) \* \* \* \*$/.exec(cron) ?? [];
-  // Others begin anew at each hour.
+  // Any other step isn't kept over the full hour: "*/25" runs at 0, 25 and 50 minutes.
   if (60 % Number(step) === 0) return say("tasks.everyMinutes", { count: Number(step) });
   const [, ...date] = /^(\d+) (\d+) (\d+) (\d+) \*$/.exec(cron) ?? [];
   if (date.length > 0) return yearlyInWords(date.map(Number), say);

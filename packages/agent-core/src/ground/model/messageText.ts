@@ -32,7 +32,7 @@ export function plainStartOf(markdown: string, length: number): string {
   return startOf(plain, length);
 }
 
-/** What the agent says may be a page's words. Nothing in it can end the quotation. "Next »" has an arrow. */
+/** For a text between quotation marks, which it can't end: it may be a page's. "»" stays, as the arrow in "Next »". */
 export const quotable = (text: string) => text.replace(/(?![«»‹›])\p{Quotation_Mark}/gu, "'");
 
 export const firstWordOf = (text: string) => /^\s*([a-z]+)\b/i.exec(text)?.[1]?.toLowerCase() ?? "";

@@ -37,7 +37,7 @@ export const Session = openRecord({
   updatedAt: storedTime,
   authorizationPreference: AuthorizationPreference.catch("request_approval"),
   leaves: z.array(Leave).catch(() => []),
-  /** From a page, a file, a service, a paste or a backup. Of chats from earlier versions, nobody noted it. */
+  /** From a page, a file, a service, a paste or a backup. Earlier versions noted nothing, so their chats may hold some. */
   holdsOutsideText: z.boolean().catch(true),
   modelRef: orNull(nonBlankText),
   storeId: orNull(z.string()),

@@ -19,7 +19,7 @@ export interface RuntimeConnectionParts {
   now(): number;
 }
 
-/** On a busy machine a start lasts. */
+/** On a busy machine a browser takes long to start. */
 const FIRST_ANSWER_TIMEOUT_MS = 40_000;
 const BROWSER_GONE = "the browser has exited";
 

@@ -44,7 +44,7 @@ export function DecisionCard(props: DecisionCardProps) {
       className="surface-sheet relative mb-1 flex max-h-160 min-h-0 animate-settle flex-col rounded-lg text-sm shadow-signal outline-none"
       onKeyDown={onKeyDown}
       onMouseDown={(press) => {
-        // What is typed after a click on one of its buttons unticks nothing, and allows no further operation.
+        // A button that was clicked doesn't take the focus, or the next space would press it again.
         if (!isOnControl(press)) return;
         press.preventDefault();
         if (!isFieldInUse()) card.current?.focus({ preventScroll: true });

@@ -3,8 +3,8 @@ import { useCallback, useEffect, useId } from "react";
 import { useComposerModes } from "../../runtime/ChatRuntimeProvider.tsx";
 
 /**
- * Plan mode belongs to its session and outlasts the visit. A new session takes it along when it gets its id. One that goes
- * by the words left for the next new session also leaves its mode there.
+ * Plan mode belongs to its session and outlasts the visit. A new session takes it along when it gets its id. With
+ * `sharesDraft`, a new session leaves its mode to the next one, as it does its words.
  */
 export function useRequestedMode(sessionId: string | null, sharesDraft: boolean) {
   const { modes, setMode, clearModes, migrateMode } = useComposerModes();

@@ -31,7 +31,7 @@ export function useVisitComposer({ visitKey, firstSessionId, sessionId }: Visit)
   });
   const draft = useVisitDraft(firstSessionId, scope, !firstSessionId && queued !== undefined);
 
-  /** The id shows the same words once more. */
+  /** With a new id, the same words are shown once more. */
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
   const notify = (message: string) => setNotice({ id: Date.now(), message });
   const warnOfSwitch = () => notify(translate("modelSwitchWarning"));

@@ -39,7 +39,7 @@ export interface VirtualPreviewListProps extends PreviewRowsOptions {
   copyPart?: CopyPart;
 }
 
-/** By something that isn't copied: of a long list, two items would come with the room of all. */
+/** A float has the height, since it isn't copied: otherwise two copied items would take the room of the whole list. */
 export const AS_HIGH_AS_ALL = "relative flow-root before:float-left before:h-(--all-rows)";
 
 /** Long content, of which only the rows near the window are in the page. It remembers where its reader was. */

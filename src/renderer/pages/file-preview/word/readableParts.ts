@@ -4,7 +4,7 @@ import JSZip from "jszip";
 const WRAPPERS = "sdt, sdtContent, fldSimple, moveTo, customXml, bdo, dir";
 
 const DRAWINGS = "urn:schemas-microsoft-com:vml";
-/** The reader draws no text in these, but what lies on them. */
+/** The reader leaves out a text that stands in one of these, but not one that stands beside it in a `shape`. */
 const OUTLINES = "rect, oval, roundrect";
 
 /** The document as the reader can show it: without it, rows and sums would be missing, and cells stand in a wrong column. */

@@ -23,7 +23,8 @@ approve or dismiss it, and may not see what you say beside it: doubts, and what 
 
 const TASK_RUN = `This is a run of a scheduled task, and nobody is there to answer: a question would hold up this run and
 all later ones. Whatever runs, changes, saves or sends something, or reaches beyond the session's folder, may first ask the
-user, too: do it only where the task needs it. The user's inbox shows how your answer begins, without an alert. Decide what you can, and say in your answer what you had to leave open.`;
+user, too: do it only where the task needs it. The user's inbox shows how your answer begins, without an alert. Decide
+what you can, and say in your answer what you had to leave open.`;
 
 const DESCRIPTION_LENGTH = { each: 300, together: 24_000 };
 

@@ -43,7 +43,7 @@ export class BrowserCookies {
     if (this.tabsAtLogin.delete(tabId)) this.noteSignIn();
   }
 
-  /** Given those of its profile, which may have what can't be read yet. Without an answer it keeps them. */
+  /** With what the browser begins. `own` are those of its profile, which it keeps when this gives none. */
   choose(own: readonly Cookie[]): readonly Cookie[] | undefined {
     const { saved, unsent } = this.parts;
     return unsent?.cookies ?? (unsent && own.length > 0 ? own : saved?.cookies);

@@ -9,7 +9,7 @@ export const KeptCookies = openRecord({
   owner: CookieOwner,
   /** When those were saved that their browser began with, as the service says it. */
   basedOn: z.string().nullable().optional(),
-  /** To what somebody else has saved since. */
+  /** Whether they are dropped if somebody else has saved theirs since. */
   givesWay: z.boolean(),
   /** Until the keyring opens. */
   sealedCookies: z.string().optional(),

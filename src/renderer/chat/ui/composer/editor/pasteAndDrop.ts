@@ -35,7 +35,7 @@ export function fileHandlers(attachments: AttachmentList): DomHandlers {
 export const parsePastedText: EditorProps["clipboardTextParser"] = (text, _position, _isPlain, view) =>
   new Slice(paragraphsOf([text], view.state.schema), 1, 1);
 
-/** By the user's own hand, in a composer of this window. What the clipboard says of itself counts for nothing. */
+/** What the user has copied of their own words in a composer of this window. The clipboard could lie about that. */
 let lastCopied = "";
 
 /** Notes each text that others may have written. */

@@ -14,7 +14,7 @@ import { type CellWindow, layoutTable, type PlacedCell, visibleTableCells } from
 
 const ROW_HEIGHT = 48;
 const COLUMN_WIDTH = 180;
-/** Of a short table. */
+/** A table with more isn't drawn whole. */
 const MOST_COLUMNS = 20;
 
 export function MarkdownVirtualTable({ node }: { node: MarkdownElement }) {
