@@ -159,6 +159,8 @@ test("half a message outlives what is done beside it, and whoever uses a control
     "a task that is deleted": async () => {
       await openPage(page, "schedule");
       await clickOn(page, "Tasks");
+      await page.click(MESSAGE_FIELD);
+      await page.press("End");
       await page.click(TASK_MENU);
       await clickOn(page, "Delete scheduled task");
       await clickOn(page, "Delete");
