@@ -103,10 +103,11 @@ test("a refused sign-in is told at once; an expired token is refreshed unseen; a
 test("losing the network keeps the workbench; a start without it says so, and goes on when it is back", async () => {
   const app = await launchSignedIn();
   // By keyboard, and before the companies are there.
-  app.services.addFault({ path: "/identity/v1/auth/workspaces", delayMs: 1000, times: 1 });
+  const letThemCome = app.services.addFault({ path: "/identity/v1/auth/workspaces", delayMs: 60_000 });
   await app.page.click("[data-slot=account-button]");
   for (const key of ["ArrowDown", "ArrowRight"]) await app.page.press(key);
   await untilShown(app.page, "Loading organizations");
+  letThemCome();
   await untilShown(app.page, "Beta Trading");
   expect(await app.page.evaluate(() => document.activeElement?.matches("[data-highlighted][title=Acme]"))).toBe(true);
   await setOnline(app, false);

@@ -34,8 +34,7 @@ async function expectColumns(page: TestPage, widths: number[]): Promise<void> {
 }
 
 async function expectTabs(page: TestPage, titles: string[]): Promise<void> {
-  const read = () =>
-    [...document.querySelectorAll('[aria-label="Workspace"] [role=tab]')].map((tab) => tab.textContent);
+  const read = () => [...document.querySelectorAll("[data-slot=tab-bar] [role=tab]")].map((tab) => tab.textContent);
   await expect.poll(() => page.evaluate(read)).toEqual(titles);
 }
 

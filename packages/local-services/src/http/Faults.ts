@@ -13,6 +13,7 @@ export const Fault = strictRecord({
   skip: nonNegativeInteger,
   /** Without it, the fault lasts until it is removed. */
   times: positiveInteger,
+  /** At most: the answer also comes once the fault is removed. */
   delayMs: nonNegativeInteger,
   status: z.int().min(200).max(599),
   body: z.unknown(),
@@ -36,29 +37,33 @@ export type Fault = z.infer<typeof Fault>;
 
 /** The faults that tests have asked for. */
 export class Faults {
-  private readonly standing = new Set<{ fault: Fault; matches: number }>();
+  private readonly standing = new Set<{ fault: Fault; matches: number; removal: AbortController }>();
 
   /** Gives the function that removes it. */
   add(fault: Fault): () => void {
-    const entry = { fault, matches: 0 };
+    const entry = { fault, matches: 0, removal: new AbortController() };
     this.standing.add(entry);
-    return () => this.standing.delete(entry);
+    return () => {
+      this.standing.delete(entry);
+      entry.removal.abort();
+    };
   }
 
   clear(): void {
+    for (const { removal } of this.standing) removal.abort();
     this.standing.clear();
   }
 
-  /** The fault that this call suffers, if any. */
-  take(request: ServiceRequest, caller: Identity | undefined): Fault | undefined {
+  /** The fault that this call suffers, if any, and what tells of its removal. */
+  take(request: ServiceRequest, caller: Identity | undefined): { fault?: Fault; removal?: AbortSignal } {
     for (const entry of this.standing) {
       if (!concerns(entry.fault, request, caller)) continue;
       const { skip = 0, times = Number.POSITIVE_INFINITY } = entry.fault;
       entry.matches++;
       if (entry.matches >= skip + times) this.standing.delete(entry);
-      if (entry.matches > skip) return entry.fault;
+      if (entry.matches > skip) return { fault: entry.fault, removal: entry.removal.signal };
     }
-    return undefined;
+    return {};
   }
 }
 

@@ -53,10 +53,10 @@ async function serveCall(parts: ServerParts, host: HostRole, request: ServiceReq
   response.setHeader("date", new Date(world.now()).toUTCString());
   const route = findRoute(parts.services, host, request);
   const caller = identifyCaller(world, request);
-  const fault = parts.faults.take(request, caller);
+  const { fault, removal } = parts.faults.take(request, caller);
   const call = parts.record.add(request, { at: world.isoNow(), service: route?.service ?? "unknown", caller, fault });
 
-  if (fault?.delayMs) await delay(fault.delayMs, undefined, { ref: false });
+  if (fault?.delayMs) await delay(fault.delayMs, undefined, { ref: false, signal: removal }).catch(() => {});
   if (fault?.hang) return;
   if (fault?.drop === "before") return void response.destroy();
 
