@@ -20,7 +20,7 @@ const LEAVE = {
   //                 "Request   "Execute         one yes
   //                 approval"  automatically"   holds     and covers
   openAddress:      [ASKS,      ASKS,            CHAT],    // that site. Not asked for one that was given: see `openingOf`
-  useStorePage:     [ASKS,      NO,              ANSWER],  // a field's form with its button, the buttons of one name, or the website
+  useStorePage:     [ASKS,      NO,              ANSWER],  // the forms with one button, the buttons of one name, or the website
   useStandardPage:  [ASKS,      ASKS,            ANSWER],  // the same; when executing automatically, the website in this chat
   runOffline:       [ASKS,      OUTSIDE,         ANSWER],  // the further commands that stay offline
   runOnline:        [ASKS,      ASKS,            ONCE],

@@ -38,8 +38,8 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     if ("cards" in prepared) question ??= { kind: "clarification", call, ...prepared };
     else if (prepared.operation && !approval && !prepared.operation.isAllowed) {
       const { operation } = prepared;
-      if (refused.some((it) => settles(it, operation))) reject(run, call);
-      else if (!toApprove.some((it) => settles(it.operation, operation))) toApprove.push({ call, operation });
+      if (refused.some(({ yeses }) => areFor(operation, yeses.slice(0, 1)))) reject(run, call);
+      else if (!toApprove.some((it) => areFor(operation, it.operation.yeses))) toApprove.push({ call, operation });
     } else if (toApprove.length > 0) {
       // It keeps its place: a look at a page must not come before the click that waits for approval.
     } else if (prepared.runsAlongside) {
@@ -93,9 +93,9 @@ function cancelBehindQuestion({ transcript }: Run): void {
   }
 }
 
-/** The first yes, or the no, to the one operation is an answer to the other. */
-const settles = ({ yeses }: Operation, { places, yeses: others }: Operation) =>
-  yeses[0]?.leave?.act === others[0]?.leave?.act && places.includes(yeses[0]?.leave?.where ?? "\0");
+/** Whether one of them, said to another operation, would allow this one. Then it is asked about later, if at all. */
+const areFor = ({ places, yeses: [own] }: Operation, yeses: Operation["yeses"]) =>
+  yeses.some(({ leave }) => leave && leave.act === own?.leave?.act && places.includes(leave.where));
 
 /** Only the main session can ask, so it does for its sub-agents. */
 function questionsOfChildren(run: Run, runChild: RunChild): WaitingCard[] {

@@ -214,7 +214,7 @@ test("behind a step that has failed, the same answer presses nothing more in tha
   const { window, heard } = await agentWithBrowser({ model }, [snapshot, snapshot, failure("NOT_EDITABLE")]);
   const { event, ...asked } = await window.run("go");
   const cards = event.type === "WAITING_REQUESTED" ? event.cards : [];
-  const yes = cards.map(({ id: cardId }) => ({ cardId, actionId: "allow_once" }));
+  const yes = cards.map(({ id: cardId }) => ({ cardId, actionId: "allow_2" }));
   await window.answer({ event, ...asked }, yes);
   const steps = heard.all.flatMap((it) => ("tool" in it ? `${it.tool} ${Object(it.target).storeId ?? ""}`.trim() : []));
   expect(steps).toEqual(["snapshot", "snapshot s2", "type", "click s2", "click"].map((it) => `browser_${it}`));
@@ -349,6 +349,18 @@ test("a task that presses buttons asks once, and again when it is told to do som
   expect(await runOnce()).toBe("waiting");
 });
 
+test("a task that answers customers asks once, though each of them has a page", async () => {
+  const elements = [{ index: 2, role: "textbox", name: "Your reply", form: "Reply" }];
+  const pages = [1, 2].map((place) => ({ ok: true, result: { url: `${PAGE.url}${place}`, title: "", elements } }));
+  const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text: "Soon" }]);
+  const { window } = await agentWithBrowser(
+    { model },
+    pages.flatMap((page) => [page, { ok: true }]),
+  );
+  const { runOnce } = await taskIn(window, "Answer the customers");
+  expect([await runOnce(), await runOnce()]).toEqual(["waiting", "completed"]);
+});
+
 test("a task that opens an address which its text doesn't name asks once for each", async () => {
   const url = "https://a.example/stock";
   const model = modelStepping(["bm_snapshot", {}], ["bm_navigate", { url }]);
@@ -360,9 +372,11 @@ test("a task that opens an address which its text doesn't name asks once for eac
 });
 
 test.each([
-  ["allow_once", "snapshot,type,type,click", [true, true, true, true]],
-  ["reject", "snapshot", [true, false, false, false]],
-])("one answer settles a whole form: %s", async (actionId, did, outcomes) => {
+  ["allow_once", "Save", "snapshot,type,type,click", [true, true, true, true]],
+  ["reject", "Save", "snapshot", [true, false, false, false]],
+  // The whole website.
+  ["allow_2", undefined, "snapshot,type,type,click", [true, true, true, true]],
+])("one answer settles a whole form: %s, with the button %s", async (actionId, form, did, outcomes) => {
   const rounds = [
     [call("bm_snapshot", {})],
     [
@@ -375,8 +389,8 @@ test.each([
     yield* rounds.shift() ?? [];
   };
   const elements = [
-    { index: 2, role: "textbox", name: "Name", form: "Save" },
-    { index: 3, role: "button", name: "Save", submits: "Save" },
+    { index: 2, role: "textbox", name: "Name", form },
+    { index: 3, role: "button", name: "Save", submits: form },
   ];
   const look = { ok: true, result: { ...PAGE, elements } };
   const { window, heard, outputs } = await agentWithBrowser({ model }, [look]);

@@ -98,7 +98,7 @@ interface Step {
   places: string[];
 }
 
-/** A field's yes covers its form with the button that sends it, a button's those of its name. A mere look needs none. */
+/** A field's yes covers the forms with its button, and that; a button's those of its name. A mere look needs none. */
 function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): Step | undefined {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
@@ -113,7 +113,8 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const isField = isTyped || element?.form !== undefined;
   const button = `press ${name || point}`;
   const sentBy = element?.form ?? element?.submits;
-  const form = formOf(page, sentBy);
+  // The next customer's stands on another page, and those of a list may move up when one is done.
+  const form = `fill in ${sentBy ?? ""}`;
   return {
     title: isTyped ? say("browser.fillIn", { name }) : name ? say("browser.clickOn", { name }) : point,
     rows: [
@@ -129,12 +130,6 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
       : say("browser.allowButton", { name: name || point }),
     places: isField ? [form] : [button, ...(element?.submits === undefined ? [] : [form])],
   };
-}
-
-/** By the button that sends it: the forms of a list may move up when one is done. */
-function formOf({ url }: SeenPage, form = ""): string {
-  const { pathname = "", hash = "" } = URL.parse(url) ?? {};
-  return `fill in ${form} on ${pathname}${hash}`;
 }
 
 const named = (key: string, name: string, value: string): [string, string, string] => [key, name, value];

@@ -42,7 +42,10 @@ async function setUp({ onScreen = false } = {}) {
     const target = { kind: "store", storeId } as const;
     const browser = async () => (await launcher.getCdpBrowser(target)) as NativeCdpBrowser;
     const pages = async () => (await browser()).listPages();
-    const pageId = String((await pages())[0]?.pageId);
+    const [first] = await pages();
+    // Who opens it, such as the agent, goes on from there.
+    expect(first?.url).toContain("/security-check");
+    const pageId = String(first?.pageId);
     const evaluate = async (expression: string) => (await browser()).evaluate(pageId, expression);
     /** Waits until one of its pages reads so. */
     async function shows(content: string): Promise<void> {

@@ -20,6 +20,8 @@ export async function navigateStoreToSecurityCheck(
   await hooks.interceptRequests(browser, pageId);
   try {
     await browser.navigate(pageId, startUrl);
+    // Answered once the check is there. Until then the agent would find an empty tab.
+    await browser.evaluate(pageId, "").catch(() => {});
   } catch (error) {
     // The person has entered an address meanwhile. The store's cookies come only after the check.
     if (errorMessage(error) === "net::ERR_ABORTED") return void (await browser.navigate(pageId, startUrl));
