@@ -458,6 +458,8 @@ test.each([
   let asked = await window.run("Lower the mug's price");
   if (isRead) asked = await window.answer(asked);
   expect(asked.event.type).toBe("WAITING_REQUESTED");
+  // The time of a file may lie some milliseconds behind the clock.
+  await setTimeout(20);
   writeFileSync(path, "mug,125.00,3\r\ncup,9.00,4\r\n");
   expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
   expect(readFileSync(path, "utf8")).toBe("mug,125.00,3\r\ncup,9.00,4\r\n");
@@ -556,12 +558,14 @@ test("a web page that is named as a workbook is edited, and replaced by a page o
   expect(readFileSync(join(project, path), "utf8")).toBe("<table><td>7");
 });
 
-test("what an older file gained during a command may be the user's, and isn't written over", async () => {
-  const write = (content: string): [string, Record<string, unknown>] => ["write", { path: "prices.csv", content }];
-  const model = modelCalling(write("1\n"), ["exec", { command: "echo 2 >> prices.csv" }], write("3\n"));
+test("what an older file gained during a command is edited at once, but may be the user's, and isn't written over", async () => {
+  const path = "prices.csv";
+  const write = (content: string): [string, Record<string, unknown>] => ["write", { path, content }];
+  const edit: [string, Record<string, unknown>] = ["edit", { path, oldText: "2", newText: "3" }];
+  const model = modelCalling(write("1\n"), ["exec", { command: "echo 2 >> prices.csv" }], edit, write("4\n"));
   const { window } = await signedInAgent({ model });
   await window.run("go", { authorizationPreference: "auto_execute" });
-  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, true, false]);
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, true, true, false]);
 });
 
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
