@@ -84,9 +84,9 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   return {
     ok,
     data: { command, ...outcome, ...(isOnline && { isOnline }) },
-    // In an older one, others may have changed something meanwhile.
+    // Some of it may be what the user has saved meanwhile, so it can be edited, but not replaced unread.
     seenFiles: Object.fromEntries(
-      changed.map(([path, { mtime }]) => [path, { modifiedAt: mtime.toISOString(), isWhole: !before.has(path) }]),
+      changed.map(([path, { mtime }]) => [path, { modifiedAt: mtime.toISOString(), isWhole: false }]),
     ),
     files: changed.map(([path]) => path),
     ...(!ok && { errorText: failureOf(outcome) }),
