@@ -72,8 +72,6 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
     const old = before.get(path);
     return old?.mtimeMs !== mtimeMs || old.size !== size;
   });
-  // In an older one, others may have changed something meanwhile.
-  const made = changed.filter(([path]) => !before.has(path));
   const ok = outcome.exitCode === 0;
   const wasStopped = outcome.timedOut || outcome.exitCode === null;
   const { changedBeside } = past;
@@ -86,8 +84,9 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   return {
     ok,
     data: { command, ...outcome, ...(isOnline && { isOnline }) },
+    // Some of it may be what the user has saved meanwhile, so it can be edited, but not replaced unread.
     seenFiles: Object.fromEntries(
-      made.map(([path, { mtime }]) => [path, { modifiedAt: mtime.toISOString(), isWhole: true }]),
+      changed.map(([path, { mtime }]) => [path, { modifiedAt: mtime.toISOString(), isWhole: false }]),
     ),
     files: changed.map(([path]) => path),
     ...(!ok && { errorText: failureOf(outcome) }),

@@ -458,6 +458,8 @@ test.each([
   let asked = await window.run("Lower the mug's price");
   if (isRead) asked = await window.answer(asked);
   expect(asked.event.type).toBe("WAITING_REQUESTED");
+  // The time of a file may lie some milliseconds behind the clock.
+  await setTimeout(20);
   writeFileSync(path, "mug,125.00,3\r\ncup,9.00,4\r\n");
   expect((await window.answer(asked)).event.type).not.toBe("WAITING_REQUESTED");
   expect(readFileSync(path, "utf8")).toBe("mug,125.00,3\r\ncup,9.00,4\r\n");
@@ -556,12 +558,14 @@ test("a web page that is named as a workbook is edited, and replaced by a page o
   expect(readFileSync(join(project, path), "utf8")).toBe("<table><td>7");
 });
 
-test("what an older file gained during a command may be the user's, and isn't written over", async () => {
-  const write = (content: string): [string, Record<string, unknown>] => ["write", { path: "prices.csv", content }];
-  const model = modelCalling(write("1\n"), ["exec", { command: "echo 2 >> prices.csv" }], write("3\n"));
+test("what a folder gained during a command is edited at once, but may be the user's, and isn't written over", async () => {
+  const write = (path: string): [string, Record<string, unknown>] => ["write", { path, content: "1\n" }];
+  const edit: [string, Record<string, unknown>] = ["edit", { path: "old.csv", oldText: "2", newText: "3" }];
+  const command = "echo 2 >> old.csv; echo 2 > new.csv";
+  const model = modelCalling(write("old.csv"), ["exec", { command }], edit, write("old.csv"), write("new.csv"));
   const { window } = await signedInAgent({ model });
   await window.run("go", { authorizationPreference: "auto_execute" });
-  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, true, false]);
+  expect(outputsIn(window).map(({ ok }) => ok)).toEqual([true, true, true, false, false]);
 });
 
 test("what isn't text is read as its kind, and a failure's text is in its output", async () => {
@@ -665,16 +669,13 @@ test.skipIf(process.platform === "win32")(
     vi.stubEnv("KORVANE_HTTP_BEARER_TOKEN", "secret");
     onTestFinished(() => void vi.unstubAllEnvs());
     const { window } = await signedInAgent({
-      model: modelCalling(
-        [
-          "exec",
-          // The last word is in GBK, as out of a shop's table.
-          {
-            command: `touch helpers/sum.py; echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'; exit 2`,
-          },
-        ],
-        ["write", { path: "out.txt", content: "What the agent's own command has made needn't be read" }],
-      ),
+      model: modelCalling([
+        "exec",
+        // The last word is in GBK, as out of a shop's table.
+        {
+          command: `touch helpers/sum.py; echo "[$KORVANE_HTTP_BEARER_TOKEN]" | tee out.txt; cat; echo careful >&2; printf '\\265\\352\\306\\314'; exit 2`,
+        },
+      ]),
     });
     const { sessionId } = await window.answer(await window.run("go"));
     expect(outputsIn(window)).toMatchObject([
@@ -683,7 +684,6 @@ test.skipIf(process.platform === "win32")(
         note: expect.stringContaining(NOTES.ended),
         data: { exitCode: 2, stdout: "[]\n店铺", stderr: "careful\n" },
       },
-      { ok: true },
     ]);
     expect((await window.snapshot(sessionId)).messages.at(-1)?.metadata).toMatchObject({
       turnArtifacts: [{ fileName: "out.txt" }],
