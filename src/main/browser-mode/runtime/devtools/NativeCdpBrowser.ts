@@ -272,9 +272,9 @@ export class NativeCdpBrowser {
     button: MouseButton = "left",
     clickCount = 1,
     act: Act = {},
-  ): Promise<void> {
+  ): Promise<unknown> {
     const point = await this.elementPoint(pageId, elementIndex);
-    await sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
+    return sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
   }
 
   /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
@@ -287,9 +287,9 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}): Promise<void> {
+  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}): Promise<unknown> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
-    await sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
+    return sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
   }
 
   /** Replaces what the field holds. Fails when it then holds another text. `ruled` adds what else could refuse it. */
