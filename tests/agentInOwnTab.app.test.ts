@@ -75,6 +75,15 @@ function show(page: BrowserPage, html: string): Promise<void> {
 
 const doneIn = (page: BrowserPage) => page.evaluate(() => Reflect.get(window, "did") as string[]);
 
+test("a closed store is open at the agent's first look, after a single security check", async () => {
+  const model = await startSteeredModel();
+  const { page, services } = await launchKorvane({ signIn: true, env: model.env });
+  await page.waitFor(MESSAGE_FIELD);
+  await sendFromComposer(page, "Which orders are unshipped?");
+  expect(await model.call("bm_snapshot")()).toContain("Sign in to sellercentral.amazon.com");
+  expect(services.calls({ path: "*/self-check/start" })).toHaveLength(1);
+}, 120_000);
+
 test("the agent works the page and the element that it has seen, whatever the person does meanwhile", async () => {
   // Only a browser with a window has a print preview.
   const display = await startDisplay();

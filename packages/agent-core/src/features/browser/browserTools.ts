@@ -118,12 +118,14 @@ const TOOLS: BrowserTool[] = [
       clickCount: positiveInteger.max(3).optional(),
     },
     writes: true,
+    present: toldAct,
   },
   {
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
     args: { x: z.number(), y: z.number(), beside: asForClick },
     writes: true,
+    present: toldAct,
   },
   {
     tool: BROWSER_TOOLS.TYPE,
@@ -131,7 +133,7 @@ const TOOLS: BrowserTool[] = [
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
     args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside: asForClick },
     writes: true,
-    present: toldField,
+    present: toldAct,
   },
   {
     tool: BROWSER_TOOLS.SCROLL,
@@ -233,8 +235,8 @@ async function listedDownloads(answer: unknown, { ask, params, run }: CallInProg
   return { data };
 }
 
-/** What the field holds by now, unless that is a password. */
-function toldField(answer: unknown): Presented {
+/** What a field holds by now, unless that is a password, or the address to which a click leads. */
+function toldAct(answer: unknown): Presented {
   return { data: isPlainObject(answer) ? answer : {} };
 }
 

@@ -101,12 +101,9 @@ export class ToolPages {
   }
 
   /** Behind the one in front, with the same address: the person may be in the middle of something there. */
-  async openLikeInFront(isOpenable: (url: string) => boolean): Promise<{ pageId: string }> {
-    const { url = "" } = (await this.list()).find(({ active }) => active) ?? {};
-    const pageId = await this.open(true);
-    // The next look tells what the tab shows.
-    if (isOpenable(url)) await this.navigate(pageId, url).catch(() => {});
-    return { pageId };
+  async openLikeInFront() {
+    const { pageId, url } = await this.currentPage();
+    return this.openInNewTab(await this.parts.browser.addressToGoOn(pageId).catch(() => url), true);
   }
 
   /** Without a choice to the one in front. */

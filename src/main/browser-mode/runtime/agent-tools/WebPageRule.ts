@@ -15,10 +15,6 @@ export class WebPageRule {
     return this.isOffLimits(browsableUrl(url)) ? refuse("url leads to a port of the application itself") : url;
   }
 
-  isOpenable(url: string): boolean {
-    return isAgentBrowsableUrl(url) && !this.isOffLimits(url);
-  }
-
   /** For what a tab shows, however it got there. One that is still waiting for its first document has no address. */
   assertWebPage(url: string): void {
     const address = url.replace(/^blob:/, "");

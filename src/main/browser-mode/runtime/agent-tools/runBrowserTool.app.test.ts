@@ -1032,8 +1032,8 @@ test("a look waits for figures that a page asks for only once it has drawn itsel
   expect(await ask("browser_get_text")).toBe("$12");
 });
 
-test("a look into a new tab waits for its figures, whether the agent or a link has opened it", async () => {
-  const { ask } = await onForm(`<a href="https://figures.test/" target="_blank">Figures</a>`);
+test("a look into a new tab waits for its figures, whether the agent or a page has opened it", async () => {
+  const { ask } = await onForm(`<button onclick="window.open('https://figures.test/')">Figures</button>`);
   await chromium.browser.connection.send("Target.setDiscoverTargets", { discover: true });
   sites.serve("https://figures.test/now", (_request, response) => void setTimeout(() => response.end("$12"), 700));
   const figures = `<p id="shown">$0</p><script>fetch("now").then(async (now) => (shown.textContent = await now.text()))</script>`;
@@ -1434,6 +1434,29 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
+});
+
+test("a link to a new tab opens in this one, and says where, unless somebody has typed here", async () => {
+  const { ask, evaluate } = await onForm(`<input autofocus><a href="/orders" target="_blank">Orders</a>`);
+  const { browser } = chromium;
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  await withPageSession(browser.connection, pageId, (sessionId) =>
+    browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId),
+  );
+  const click = async () => {
+    await ask("browser_snapshot");
+    return ask("browser_click", { elementIndex: 1 });
+  };
+  const orders = async () => (await browser.listPages()).find(({ url }) => url.endsWith("/orders"))?.pageId;
+  expect(await click()).toBeUndefined();
+  await expect.poll(orders).toBeDefined();
+  expect(await orders()).not.toBe(pageId);
+  await browser.closePage(String(await orders()));
+
+  await evaluate("location.reload()");
+  await expect.poll(() => evaluate("document.querySelector('input')?.value")).toBe("");
+  expect(await click()).toEqual({ url: "https://shop.test/orders" });
+  await expect.poll(orders).toBe(pageId);
 });
 
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {

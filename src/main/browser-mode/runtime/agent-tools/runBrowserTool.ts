@@ -207,7 +207,7 @@ const TOOLS: Record<string, ToolWork> = {
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
     params.flag("isLikeInFront")
-      ? pages.openLikeInFront((url) => rule.isOpenable(url))
+      ? pages.openLikeInFront()
       : pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
     const [pageId, isBehind] = [params.string("pageId"), params.flag("isBehind")];

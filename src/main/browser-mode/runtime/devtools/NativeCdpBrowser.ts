@@ -57,6 +57,12 @@ export interface NativeCdpBrowserOptions {
 }
 
 const NAVIGATION_TIMEOUT_MS = 20_000;
+/** In a security check, which ends within 30 seconds: its store's address if it has passed, else its own. */
+const AFTER_CHECK = `new Promise(function look(resolve) {
+  const [checking, open, again] = document.querySelectorAll("[data-in=checking], #open, #again");
+  if (!checking?.hidden) return setTimeout(look, 50, resolve);
+  resolve(again.hidden && open.matches("[href^=http]") ? open.href : location.href);
+})`;
 const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
 /** After this a picture is asked for once more, in case the browser has lost the first request. */
@@ -196,11 +202,6 @@ export class NativeCdpBrowser {
     return "page";
   }
 
-  /** The address of the document that the page shows. The list of pages may already name one that it is still loading. */
-  async getCommittedUrl(pageId: string): Promise<string> {
-    return requiredString(await this.findCommittedUrl(pageId), "Page.getNavigationHistory url");
-  }
-
   /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
   async mayHoldTypedText(pageId: string): Promise<boolean> {
     const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
@@ -229,10 +230,17 @@ export class NativeCdpBrowser {
     await this.evaluateQuietly(pageId, pageActionScript("setPageIdentity", pageId));
   }
 
+  /** For another tab that is to go on from here. A store that has just been launched answers once its first page is there. */
+  async addressToGoOn(pageId: string): Promise<string> {
+    const url = String(await this.evaluateQuietly(pageId, "location.href"));
+    if (!url.startsWith(`${this.options.shellWebOrigin}/security-check`)) return url;
+    return String(await this.evaluateQuietly(pageId, AFTER_CHECK, { timeoutMs: 30_000 }));
+  }
+
   /** Any gesture looks as if the person had just pressed something there, until the agent has looked at the page. */
-  private evaluateQuietly(pageId: string, expression: string): Promise<unknown> {
+  private evaluateQuietly(pageId: string, expression: string, limit?: { timeoutMs: number }): Promise<unknown> {
     return withPageSession(this.connection, pageId, (sessionId) =>
-      evaluateInSession(this.connection, sessionId, { expression }),
+      evaluateInSession(this.connection, sessionId, { expression }, limit),
     );
   }
 
@@ -264,9 +272,9 @@ export class NativeCdpBrowser {
     button: MouseButton = "left",
     clickCount = 1,
     act: Act = {},
-  ): Promise<void> {
+  ): Promise<unknown> {
     const point = await this.elementPoint(pageId, elementIndex);
-    await sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
+    return sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
   }
 
   /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
@@ -279,9 +287,9 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}): Promise<void> {
+  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}): Promise<unknown> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
-    await sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
+    return sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
   }
 
   /** Replaces what the field holds. Fails when it then holds another text. `ruled` adds what else could refuse it. */

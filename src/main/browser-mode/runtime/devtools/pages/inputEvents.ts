@@ -16,8 +16,6 @@ export type MouseButton = "left" | "middle" | "right";
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
 const MAX_TOLD_LENGTH = 500;
-/** Command on a Mac, Control elsewhere: with it a link opens its new tab behind the one that the person is in. */
-const OPENS_BEHIND = process.platform === "darwin" ? 4 : 2;
 
 /** Something that the agent does in a page. A dialog may come before it. */
 export interface Act {
@@ -32,17 +30,17 @@ export function sendClicksAtAim(
   connection: CdpConnection,
   pageId: string,
   { clicks, act, ...press }: Point & { button: MouseButton; clicks: number; act: Act },
-): Promise<void> {
+): Promise<unknown> {
   return withPageSession(connection, pageId, async (sessionId) => {
-    const opensTab = pageActionScript("opensTabAt", press);
-    const isBehind = await evaluateInSession(connection, sessionId, { expression: opensTab }).catch(() => false);
-    const modifiers = isBehind === true ? OPENS_BEHIND : 0;
+    const expression = pageActionScript("openHere", press);
+    const url = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
     const refused = await guarded(connection, sessionId, "guardPress", act, async () => {
       for (let clickCount = 1; clickCount <= clicks && !act.isHeldUp; clickCount++) {
-        await pressAndRelease(connection, sessionId, { ...press, clickCount, modifiers }, act);
+        await pressAndRelease(connection, sessionId, { ...press, clickCount }, act);
       }
     });
     if (refused) throw new CdpError("EVALUATE_FAILED", refused);
+    return typeof url === "string" ? { url } : undefined;
   });
 }
 
@@ -70,10 +68,10 @@ async function guarded(
 async function pressAndRelease(
   connection: CdpConnection,
   sessionId: string,
-  { modifiers, ...press }: Point & { button: MouseButton; clickCount: number; modifiers: number },
+  press: Point & { button: MouseButton; clickCount: number },
   act: Act,
 ): Promise<void> {
-  const send = async (type: string, more?: Partial<Point> & { modifiers?: number }) => {
+  const send = async (type: string, more?: Partial<Point>) => {
     const event = { type, ...press, ...more };
     const script = { expression: pageActionScript("pressByScript", event), userGesture: true };
     if ((await evaluateInSession(connection, sessionId, script).catch(() => false)) === true) return;
@@ -94,7 +92,7 @@ async function pressAndRelease(
     );
   }
   act.isDone = true;
-  await send("mouseReleased", { ...readRecord(PointAnswer, place), modifiers });
+  await send("mouseReleased", readRecord(PointAnswer, place));
 }
 
 function requireWay({ isHeldUp }: Act): void {

@@ -34,10 +34,12 @@ export default {
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },
 
-  opensTabAt({ x, y }) {
-    const link = document.elementFromPoint(x, y)?.closest<HTMLAnchorElement>("a[href]");
-    const target = link?.target || document.querySelector<HTMLBaseElement>("base[target]")?.target;
-    return Boolean(link) && target?.toLowerCase() === "_blank" && !link?.relList.contains("opener");
+  openHere(point) {
+    const link = innermostAt(point)?.closest<HTMLAnchorElement>("a[target=_blank i]");
+    // What somebody has written here would go with the page.
+    if (!link || personHasTyped()) return undefined;
+    link.target = "_self";
+    return link.href;
   },
 
   describeTarget(target) {

@@ -93,8 +93,8 @@ export interface PageActions {
   holdsTypedText(): boolean;
   /** The one that the agent has filled in. */
   leaveField(): void;
-  /** For a link only, and one whose new page doesn't know this one: it is the same page whichever way it opens. */
-  opensTabAt(point: Point): boolean;
+  /** A new tab would take the keyboard from whoever types elsewhere. Gives the address of a link that is kept from it. */
+  openHere(point: Point): string | undefined;
   /** Fails when that is no longer what the agent has seen, or has named by `beside`, as do the next two and `prepareField`. */
   describeTarget(
     target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { beside?: string },
