@@ -261,7 +261,7 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
 });
 
 test("our extension gets its panel without a click in any page, page ids and identity, replaces forbidden pages, and reports downloads", async () => {
-  const { launcher, openStore, options, launcherOptions, entries, routes } = await setUp({ onScreen: true });
+  const { launcher, openStore, options, launcherOptions, entries, routes, services } = await setUp({ onScreen: true });
   const server = `http://127.0.0.1:${launcherOptions.getBrowserServerPort()}`;
   const extensionDir = join(options.resourcesPath, "chrome-mv3");
   const files = {
@@ -290,13 +290,14 @@ test("our extension gets its panel without a click in any page, page ids and ide
   for (const [name, content] of Object.entries(files)) writeFileSync(join(extensionDir, name), content);
   await launcherOptions.identitySync.sync({ generation: 4, identity: null });
 
+  // The panel takes the keys, so it doesn't wait for a site: meanwhile somebody may type an address.
+  services.addFault({ path: "/security-check", delayMs: 3000 });
   const store = await openStore("s1");
-  await expect.poll(() => entries("opened sidepanel")).toHaveLength(1);
+  expect(entries("opened sidepanel")).toHaveLength(1);
   const panel = { type: "page", url: `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html` };
   const targets = async () => listTargets((await store.browser()).connection);
   await expect.poll(targets).toContainEqual(expect.objectContaining(panel));
   expect(await store.evaluate("document.documentElement.title")).toBe("");
-  // The panel took the keys.
   await expect.poll(() => store.evaluate("document.hasFocus()")).toBe(true);
   const browser = await store.browser();
   const behind = await browser.createPage("about:blank", { background: true });

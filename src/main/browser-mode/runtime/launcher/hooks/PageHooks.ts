@@ -45,7 +45,7 @@ export class PageHooks {
     browser
       .setPageIdentity(pageId)
       .catch((error) => logHookFailure(this.parts, "set extension page identity", pageId, error));
-    void this.sidePanel?.offerPage(browser, pageId, url);
+    void this.sidePanel?.offerPage(browser, pageId);
     await this.observer?.(page);
   }
 

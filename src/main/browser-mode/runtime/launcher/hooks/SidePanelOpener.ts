@@ -2,15 +2,15 @@ import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../../devtools/NativeCdpBrowser.ts";
 import { type HookSurroundings, logHookFailure } from "./HookSurroundings.ts";
 
-/** Opens our side panel once in a browser's life, when its first site is there. */
+/** Opens our side panel once in a browser's life: with its window, before somebody types, since it takes the keys. */
 export class SidePanelOpener {
   private state: "closed" | "opening" | "opened" = "closed";
 
   constructor(private readonly surroundings: HookSurroundings) {}
 
   /** For every report of a page; after a failure the next one tries again. Never fails. */
-  async offerPage(browser: NativeCdpBrowser, pageId: string, url: string): Promise<void> {
-    if (this.state !== "closed" || !/^https?:/.test(url)) return;
+  async offerPage(browser: NativeCdpBrowser, pageId: string): Promise<void> {
+    if (this.state !== "closed") return;
     this.state = "opening";
     const { runtimeKey, log } = this.surroundings;
     try {
@@ -21,7 +21,7 @@ export class SidePanelOpener {
       this.state = "closed";
       logHookFailure(this.surroundings, "open sidepanel", pageId, error);
       // The browser was busy, and may have no further page to report.
-      if (browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT") await this.offerPage(browser, pageId, url);
+      if (browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT") await this.offerPage(browser, pageId);
     }
   }
 }

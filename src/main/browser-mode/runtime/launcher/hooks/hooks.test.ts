@@ -64,7 +64,7 @@ test("a side panel that a busy browser hasn't opened in time is asked for again"
   const { browser } = await scriptBrowser();
   const open = vi.spyOn(browser, "openSidePanel").mockResolvedValue();
   open.mockRejectedValueOnce(new CdpError("CDP_COMMAND_TIMEOUT", "timed out"));
-  await new SidePanelOpener(surroundings).offerPage(browser, "p", "https://shop.test");
+  await new SidePanelOpener(surroundings).offerPage(browser, "p");
   expect(open).toHaveBeenCalledTimes(2);
 });
 
