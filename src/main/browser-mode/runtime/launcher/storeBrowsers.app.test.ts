@@ -291,9 +291,11 @@ test("our extension gets its panel without a click in any page, page ids and ide
   await launcherOptions.identitySync.sync({ generation: 4, identity: null });
 
   // The panel takes the keys, so it doesn't wait for a site: meanwhile somebody may type an address.
-  services.addFault({ path: "/security-check", delayMs: 3000 });
-  const store = await openStore("s1");
-  expect(entries("opened sidepanel")).toHaveLength(1);
+  const letSiteCome = services.addFault({ path: "/security-check", delayMs: 60_000 });
+  const opening = openStore("s1");
+  await expect.poll(() => entries("opened sidepanel")).toHaveLength(1);
+  letSiteCome();
+  const store = await opening;
   const panel = { type: "page", url: `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html` };
   const targets = async () => listTargets((await store.browser()).connection);
   await expect.poll(targets).toContainEqual(expect.objectContaining(panel));
