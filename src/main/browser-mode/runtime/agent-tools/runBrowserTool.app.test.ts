@@ -138,7 +138,7 @@ test("text and snapshot tell prices as they are seen: raised cents, old ones str
   const { text, elements } = Object(await ask("browser_snapshot"));
   expect(text.replace(/@\[\d+ (.*?)\]/g, "$1")).toBe(seen);
   // A name tells also what is only for screen readers.
-  expect(elements.at(-1).name).toBe("Buy for 13^49\na mug");
+  expect(elements.at(-1).name).toBe("Buy for 13^49 a mug");
   const click = (beside: string) => ask("browser_click", { elementIndex: elements.at(-1).index, beside });
   await expect(click("$13^19")).rejects.toThrow("stands beside");
   await click("$13^49 ~~$19~~$15");

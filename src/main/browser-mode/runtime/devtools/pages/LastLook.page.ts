@@ -2,7 +2,7 @@ import { reaches } from "./aiming.page.ts";
 import { controlOf } from "./controlsOnPage.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
 import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
-import { type PageReading, readPage } from "./readPage.page.ts";
+import { boxOf, type PageReading, readPage } from "./readPage.page.ts";
 import { type Meant, recognise, type Seen, seenAmong } from "./recognise.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { wordsBeside } from "./rowTexts.page.ts";
@@ -13,9 +13,8 @@ const KEY = Symbol.for("korvane.lastLook");
 interface Picture {
   url: string;
   shows: "snapshot" | "screen" | "whole page";
+  /** With the place of each thing. */
   reading: PageReading;
-  /** Where each thing lay. */
-  spots: Map<Element, string>;
 }
 
 /** The page as the agent last saw it. It is kept in the page, and goes with it. */
@@ -66,7 +65,7 @@ export class LastLook {
 
   /** What lay there in the last picture. Fails when it is something else by now. */
   findAt({ x, y }: Point): Element {
-    const { url, shows, reading, spots } = this.picture;
+    const { url, shows, reading } = this.picture;
     requirePage(url, "picture");
     if (shows === "whole page") {
       throw refusal(
@@ -75,7 +74,7 @@ export class LastLook {
     }
     const element = document.elementFromPoint(x, y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
-    if (spots.get(element) !== spotOf(element)) {
+    if (!reading.spans.has(element) || !isSameBox(boxOf(element, reading), element.getBoundingClientRect())) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const [seen] = seenAmong([controlOf(element)]);
@@ -136,11 +135,9 @@ function requirePage(url: string, view: string): void {
 }
 
 function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
-  const spots = new Map([...reading.spans.keys()].map((element) => [element, spotOf(element)]));
-  return { url: location.href, shows, reading, spots };
+  for (const element of reading.spans.keys()) boxOf(element, reading);
+  return { url: location.href, shows, reading };
 }
 
-function spotOf(element: Element): string {
-  const { left, top, width, height } = element.getBoundingClientRect();
-  return [left, top, width, height].map(Math.round).join(" ");
-}
+const isSameBox = (one: DOMRect, other: DOMRect) =>
+  (["left", "top", "width", "height"] as const).every((side) => Math.round(one[side]) === Math.round(other[side]));

@@ -1,3 +1,4 @@
+import { ROWS } from "#shared/cellsByRow.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
@@ -9,11 +10,10 @@ import { LastLook } from "./LastLook.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
-import { readScreen } from "./readScreen.page.ts";
 import { ancestorsOf } from "./rowsOf.page.ts";
 import { wordsBeside } from "./rowTexts.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
-import { ROWS } from "./tableRows.page.ts";
+import { startOf, textOf } from "./textOf.page.ts";
 
 const MAX_ELEMENTS = 300;
 const MAX_NAME_LENGTH = 120;
@@ -62,7 +62,8 @@ export default function snapshotClickableElements(): PageSnapshot {
   return {
     url: location.href,
     title: document.title,
-    text: readScreen(visible, reading),
+    // A page that only begins has no body.
+    text: document.body ? textOf(document.body, "screen", reading, visible) : "",
     elements,
     ...(screensBelow > 0 && { screensBelow }),
     ...(shownMeanwhile && { shownMeanwhile }),
@@ -110,10 +111,6 @@ function shareRoom(states: ElementState[]): void {
     state.value = startOf(state.value ?? "", Math.max(MAX_NAME_LENGTH, Math.floor(room / (states.length - place))));
     room -= lengthOf(state);
   }
-}
-
-function startOf(text: string, length: number): string {
-  return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
 }
 
 function formOf(element: Element): { form?: string; submits?: string } {

@@ -5,7 +5,7 @@ import { textOf } from "./textOf.page.ts";
 const BUTTON_TYPES = ["submit", "button", "reset"];
 
 export function nameOf(element: Element): string {
-  const text = isEditor(element) ? shownTextOf(element).trim() : textOf(element, true);
+  const text = isEditor(element) ? shownTextOf(element).trim() : textOf(element, "name");
   return givenNameOf(element) || text || hintOf(element) || shownValueOf(element);
 }
 

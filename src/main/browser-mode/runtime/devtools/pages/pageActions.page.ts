@@ -129,7 +129,7 @@ export default {
 
   visibleText(maxLength) {
     followTyping();
-    return document.body ? textOf(document.body).slice(0, maxLength ?? undefined) : "";
+    return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
 

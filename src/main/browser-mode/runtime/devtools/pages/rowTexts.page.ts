@@ -1,7 +1,7 @@
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "./readPage.page.ts";
 import { HEADINGS, type Row } from "./rowsOf.page.ts";
-import { restsOf, rowsByTop } from "./tableRows.page.ts";
+import { restsOf } from "./tableRows.page.ts";
 
 /** A control, or what else lies at a point. */
 export interface InRow {
@@ -41,6 +41,5 @@ export function tellingTexts({ element, row }: InRow, reading: PageReading, hasT
 const titlesOf = ({ titles }: Row, reading: PageReading) => titles.flatMap((it) => textsIn(it, reading));
 
 function textsOfRow(part: Element, reading: PageReading): ReadText[] {
-  reading.rowsByTop ??= rowsByTop();
-  return [part, ...restsOf(part, reading.rowsByTop)].flatMap((it) => textsIn(it, reading));
+  return [part, ...restsOf(part, reading)].flatMap((it) => textsIn(it, reading));
 }

@@ -1,6 +1,6 @@
+import { ROWS } from "#shared/cellsByRow.page.ts";
 import { childrenOf, parentOf } from "#shared/shownTree.page.ts";
 import { labelOf } from "./elementNames.page.ts";
-import { ROWS } from "./tableRows.page.ts";
 
 /** What tells a control from others of its name. */
 export interface Row {
