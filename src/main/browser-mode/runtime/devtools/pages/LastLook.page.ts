@@ -1,11 +1,12 @@
 import { reaches } from "./aiming.page.ts";
 import { controlOf } from "./controlsOnPage.page.ts";
 import { toldNameOf } from "./elementState.page.ts";
-import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
+import type { Point, SeenThing } from "./pageAnswers.ts";
+import { pageAddressOf } from "./pageScriptTerms.ts";
 import { boxOf, type PageReading, readPage } from "./readPage.page.ts";
-import { type Meant, recognise, type Seen, seenAmong } from "./recognise.page.ts";
+import { type Meant, recognise } from "./recognise.page.ts";
 import { refusal } from "./refusal.page.ts";
-import { wordsBeside } from "./rowTexts.page.ts";
+import { type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 import { followTyping } from "./whoTyped.page.ts";
 
 const KEY = Symbol.for("korvane.lastLook");
@@ -58,7 +59,7 @@ export class LastLook {
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     requirePage(this.url, "snapshot");
     // A text in a wrong field does harm only once a button is pressed. What is chosen, as a status, may be saved at once.
-    const isMereText = !isPress && !seen.row.part && !seen.element.matches("select");
+    const isMereText = !isPress && !seen.row && !seen.element.matches("select");
     const before = isMereText ? undefined : this.reading;
     return this.recognise({ seen, before, name: `elementIndex ${index}`, view: "snapshot" });
   }

@@ -7,12 +7,12 @@ import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
 import { noteRead } from "./filledFields.page.ts";
 import { LastLook } from "./LastLook.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot, pageAddressOf } from "./pageScriptTerms.ts";
+import type { ElementState, PageSnapshot } from "./pageAnswers.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
-import { ancestorsOf } from "./rowsOf.page.ts";
-import { wordsBeside } from "./rowTexts.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
+import { ancestorsOf, wordsBeside } from "./seenControls.page.ts";
 import { startOf, textOf } from "./textOf.page.ts";
 
 const MAX_ELEMENTS = 300;
@@ -44,18 +44,20 @@ export default function snapshotClickableElements(): PageSnapshot {
   const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
   const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
   shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
-  const elements = look.elements.map(({ element, row }, index) => ({
-    index,
-    role: roleOf(element),
-    name: names[index] ?? "",
-    ...states[index],
-    ...centreOf(element.getBoundingClientRect()),
+  const elements = look.elements.map((seen, index) => {
+    const { element, row, hasNamesakes } = seen;
     // A table's row is one line of the text.
-    ...(row.hasNamesakes &&
-      row.part &&
-      !row.part.matches(ROWS) && { row: wordsBeside({ element, row }, reading) || undefined }),
-    ...formOf(element),
-  }));
+    const beside = hasNamesakes && row && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
+    return {
+      index,
+      role: roleOf(element),
+      name: names[index] ?? "",
+      ...states[index],
+      ...centreOf(element.getBoundingClientRect()),
+      ...(beside && { row: beside }),
+      ...formOf(element),
+    };
+  });
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
   const screensBelow = screensLeft(1);

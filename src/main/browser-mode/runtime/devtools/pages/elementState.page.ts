@@ -1,7 +1,7 @@
 import { isEditor } from "./controlsOnPage.page.ts";
 import { labelOf, nameOf } from "./elementNames.page.ts";
 import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
-import type { ElementState } from "./pageScriptTerms.ts";
+import type { ElementState } from "./pageAnswers.ts";
 
 const MAX_LENGTH = 120;
 /** Of an editor: more than paragraphs. */
