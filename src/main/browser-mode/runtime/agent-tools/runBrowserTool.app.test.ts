@@ -982,7 +982,7 @@ test("a field that holds another text once it is left is told before a button se
   const save = () => ask("browser_click", { elementIndex: 2 });
   await type(1, "20");
   await type(0, "46.24");
-  await expect(save()).rejects.toThrow('[{"name":"","label":"Price","value":"4624"}]');
+  await expect(save()).rejects.toThrow('[{"name":"Price","value":"4624"}]');
   expect(await evaluate("did")).toEqual([]);
   await save();
   // What the button does with the fields is another matter.
@@ -1246,7 +1246,7 @@ test("an amount that the page calculates anew is told before a button or Enter s
   expect(await type(2, "Sorry", true)).toMatchObject({ notSubmitted: expect.stringContaining('"value":"94.90"') });
   await type(0, "10");
   await click(1);
-  await expect(click(3)).rejects.toThrow('[{"name":"","label":"Amount","value":"94.90"}]');
+  await expect(click(3)).rejects.toThrow('[{"name":"Amount","value":"94.90"}]');
   expect(await evaluate("did")).toEqual(["10.00"]);
   await click(3);
   expect(await evaluate("did")).toEqual(["10.00", "94.90"]);

@@ -1,6 +1,6 @@
 import { reaches } from "./aiming.page.ts";
 import { controlOf } from "./controlsOnPage.page.ts";
-import { toldNameOf } from "./elementState.page.ts";
+import { nameOf } from "./elementNames.page.ts";
 import type { Point, SeenThing } from "./pageAnswers.ts";
 import { pageAddressOf } from "./pageScriptTerms.ts";
 import { boxOf, type PageReading, readPage } from "./readPage.page.ts";
@@ -92,7 +92,7 @@ export class LastLook {
   tellFound(): SeenThing {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
-    return { name: toldNameOf(seen.element), beside: wordsBeside(seen, readPage()) };
+    return { name: nameOf(seen.element), beside: wordsBeside(seen, readPage()) };
   }
 
   /** Fails when a press there would no longer reach what was found last. */

@@ -50,7 +50,7 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
 }
 
 export function shownTextOf(field: Element): string {
-  if (field instanceof HTMLSelectElement) return field.selectedOptions[0]?.label ?? "";
+  if (field instanceof HTMLSelectElement) return Array.from(field.selectedOptions, ({ label }) => label).join(", ");
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;
   return editorLines(field);
 }

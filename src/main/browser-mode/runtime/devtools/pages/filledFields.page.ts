@@ -1,5 +1,5 @@
 import { controlOf } from "./controlsOnPage.page.ts";
-import { labelOf } from "./elementNames.page.ts";
+import { nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import { refusal } from "./refusal.page.ts";
@@ -46,8 +46,8 @@ export function requireKept(entered?: Element): void {
   if (changed.length === 0) return;
   for (const [field] of changed) filledFields().set(field, shownTextOf(field));
   const told = changed.map(([field]) => {
-    const { value = "", ...state } = stateOf(field, "");
-    return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), ...state, value: value.slice(0, MAX_NAME_LENGTH) };
+    const { value = "" } = stateOf(field, "");
+    return { name: nameOf(field).slice(0, MAX_NAME_LENGTH), value: value.slice(0, MAX_NAME_LENGTH) };
   });
   throw refusal(
     `the page has changed what you filled in, and nothing was sent: ${JSON.stringify(told)}; call it again only if that is right`,

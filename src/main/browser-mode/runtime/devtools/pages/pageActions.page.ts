@@ -10,7 +10,7 @@ import { refusal } from "./refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
-import { followTyping, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import { followTyping, personHasTyped } from "./whoTyped.page.ts";
 
 export default {
   pressByScript,
@@ -90,13 +90,14 @@ export default {
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
-    noteAgentTyping(true);
+    const typing = followTyping();
+    typing.isAgents = true;
     try {
       const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {
-      noteAgentTyping(false);
+      typing.isAgents = false;
       throw refused;
     }
   },
@@ -105,7 +106,7 @@ export default {
     const { filled } = LastLook.latest ?? {};
     const content = await readField(filled, expected);
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
-    noteAgentTyping(false);
+    followTyping().isAgents = false;
     return content;
   },
 

@@ -8,7 +8,6 @@ export type Point = z.infer<typeof PointAnswer>;
 
 /** What stands beside a control's role and name. A password is never told. */
 const ElementState = openRecord({
-  label: z.string().optional(),
   /** Such as "checked, disabled". */
   state: z.string().optional(),
   /** What a field holds, and of a choice the option that is chosen. */

@@ -95,21 +95,18 @@ function partOf(node: Node, reading: PageReading): Part | undefined {
 
 /** What a field holds, or what is said of a thing without a text in it, such as a picture's name. */
 function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, isMarked: boolean): string {
-  if (!isMarked && element.matches(VALUE_FIELD)) {
-    // Component libraries keep a choice's code in an unseen field beside its name.
-    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return "";
-    if (element instanceof HTMLSelectElement) {
-      return Array.from(element.options, ({ label, selected }) => (selected ? `${TICK} ${label}` : label)).join(" / ");
-    }
-    // Among plain boxes, the next figure would take the place of an empty one that is left out. One for searching a list is
-    // empty beside what has been chosen there.
-    if (view === "name") return "";
-    return contentOf(element)?.trim() || (element.role === "combobox" ? "" : "___");
-  }
-  const content = view === "name" ? undefined : contentOf(element);
   const last = texts[(spans.get(element)?.to ?? 0) - 1];
-  const isSaid = last?.source === element && /title|alt|label/.test(last.kind ?? "");
-  return content || (isSaid ? last.text : "");
+  const said = last?.source === element && /title|alt|label/.test(last.kind ?? "") ? last.text : "";
+  if (view === "name") return said;
+  if (isMarked || !element.matches(VALUE_FIELD)) return contentOf(element) || said;
+  // Component libraries keep a choice's code in an unseen field beside its name.
+  if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return "";
+  if (element instanceof HTMLSelectElement) {
+    return Array.from(element.options, ({ label, selected }) => (selected ? `${TICK} ${label}` : label)).join(" / ");
+  }
+  // Among plain boxes, the next figure would take the place of an empty one that is left out. One for searching a list is
+  // empty beside what has been chosen there.
+  return contentOf(element)?.trim() || (element.role === "combobox" ? "" : "___");
 }
 
 /** Long lists draw new rows into old ones, and so not in their order. What lies over others, such as a menu, stays in it. */
