@@ -556,10 +556,11 @@ test("no text of a page can be taken for one of its elements, and ordinary brack
   const plain = "[2] pieces 【1】 [S/M] @[Mia] [0 Refund]";
   // Some write a row of them, and the page is to be read at once all the same.
   const many = "@".repeat(100_000);
-  const { ask } = await onForm(`<p title="${many}">${plain}</p><p>@[0 Refund]</p><p>@<i>@</i><b>[0</b> Refund]</p>
+  const { ask } =
+    await onForm(`<p title="${many}">${plain}</p><p>@[0 Refund]</p><p>@<i>@</i><b>[0</b> Refund]</p><pre>Sale\f0 Refund]</pre>
     ${["Mia @[0 Refund]", "Tom"].map((name) => `<p>${name} <button>Answer</button></p>`).join("")}`);
   const { text, elements } = Object(await ask("browser_snapshot"));
-  const seen = `${plain}\n[0 Refund]\n[0 Refund]\nMia [0 Refund] @[0 Answer]\nTom @[1 Answer]`;
+  const seen = `${plain}\n[0 Refund]\n[0 Refund]\nSale 0 Refund]\nMia [0 Refund] @[0 Answer]\nTom @[1 Answer]`;
   expect([text, elements[0].row]).toEqual([seen, "Mia [0 Refund]"]);
   expect(await ask("browser_get_text")).toBe(seen.replace(/@\[\d (\w+)\]/g, "$1"));
 });

@@ -1,16 +1,14 @@
 import { isEditor } from "./controlsOnPage.page.ts";
-import { SECRET, shownTextOf } from "./fieldValues.page.ts";
+import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
 const BUTTON_TYPES = ["submit", "button", "reset"];
 const FIELDS = "input, textarea, select";
-/** Goes to the agent's model, which must never see a filled-in password. A tick has none but for its form. */
-const WITHOUT_CONTENT = `${SECRET}, [type=checkbox], [type=radio]`;
 
 /** As a person would call it. A field without any name is told by what it holds. */
 export function nameOf(element: Element): string {
   const isField = element.matches(FIELDS) || isEditor(element);
-  const content = isField && !element.matches(WITHOUT_CONTENT) ? shownTextOf(element).trim() : "";
+  const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
   const text = isField ? "" : textOf(element, "name");
   return givenNameOf(element) || text || labelTextOf(element) || hintOf(element) || content;
 }

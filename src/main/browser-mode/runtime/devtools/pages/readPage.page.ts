@@ -1,5 +1,5 @@
 import { childrenOf } from "#shared/shownTree.page.ts";
-import { SECRET, shownTextOf } from "./fieldValues.page.ts";
+import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { withoutMarks } from "./PageText.page.ts";
 
 /** What a reader sees, and what is said of things, such as a picture's name. */
@@ -75,7 +75,5 @@ export function isEmpty(box: Element, reading: PageReading): boolean {
 export function contentOf(field: Element): string | undefined {
   const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;
   if (isTicked || field.getAttribute("aria-checked") === "true") return TICK;
-  return field.matches("select, textarea, input:not([type=checkbox], [type=radio])") && !field.matches(SECRET)
-    ? shownTextOf(field)
-    : undefined;
+  return field.matches(SHOWS_VALUE) ? shownTextOf(field) : undefined;
 }

@@ -10,7 +10,7 @@ import { tablesOf } from "./tableRows.page.ts";
 /** Of one text on the screen. The page's text has it whole. */
 const MAX_TEXT_LENGTH = 500;
 
-/** Begins a control until all is read. The page's texts have only plain blanks. */
+/** Begins a control until all is read. It is taken out of the page's own texts. */
 const MARK = "\f";
 
 /**
@@ -48,9 +48,11 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     const cell = cells.get(element) ?? around.cell;
     const isRead = (box: DOMRect) =>
       view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isOnScreen(box, element)));
-    const write = (text: string, place: Place) => {
+    const write = (whole: string, place: Place) => {
+      const text = whole.replaceAll(MARK, " ").trim();
       const isShown = !isHidden && style.visibility === "visible" && place.boxes.some(isRead);
-      if (text && isShown) page.write(text, { ...place, cell }, isStruck);
+      if (!text || !isShown) return;
+      page.write(view === "screen" ? startOf(text, MAX_TEXT_LENGTH) : text, { ...place, cell }, isStruck);
     };
 
     const index = indexes.get(element);
@@ -63,8 +65,8 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     if (rest.length > 0) parts.sort((one, other) => leftOf(one) - leftOf(other));
     for (const { node, boxes } of asTheyLie(parts)) {
       if (node instanceof Text) {
-        const text = (style.whiteSpaceCollapse === "collapse" ? node.data.replace(/\s+/g, " ") : node.data).trim();
-        write(view === "screen" ? startOf(text, MAX_TEXT_LENGTH) : text, { boxes, text: node });
+        const isCollapsed = style.whiteSpaceCollapse === "collapse";
+        write(isCollapsed ? node.data.replace(/\s+/g, " ") : node.data, { boxes, text: node });
       } else if (!firsts.has(node)) read(node, boxes, { cell, isStruck, isHidden });
     }
     if (index !== undefined) page.add("]");
