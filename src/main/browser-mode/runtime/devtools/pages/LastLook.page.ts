@@ -13,7 +13,7 @@ const KEY = Symbol.for("korvane.lastLook");
 
 interface Picture {
   url: string;
-  shows: "snapshot" | "screen" | "whole page";
+  isWholePage: boolean;
   /** With the place of each thing. */
   reading: PageReading;
 }
@@ -26,8 +26,7 @@ export class LastLook {
   /** The field that the agent filled in last. */
   filled: Element | undefined;
   private readonly url = location.href;
-  /** That of this snapshot when there is no other. */
-  private picture: Picture;
+  private picture: Picture | undefined = LastLook.latest?.picture;
   private found: { seen: Seen; meant: Meant } | undefined;
   /** Where it was by then. */
   private pressedAt: DOMRect | undefined;
@@ -41,16 +40,16 @@ export class LastLook {
     private readonly reading = readPage(),
   ) {
     this.elements = seenAmong(elements);
-    const picture = LastLook.latest?.picture;
-    this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
     followTyping();
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
     if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
     Reflect.set(document, KEY, this);
   }
 
-  takePicture(shows: Picture["shows"]): void {
-    this.picture = pictureOf(readPage(), shows);
+  takePicture(isWholePage: boolean): void {
+    const reading = readPage();
+    for (const element of reading.spans.keys()) boxOf(element, reading);
+    this.picture = { url: location.href, isWholePage, reading };
   }
 
   /** The element that was seen under this index. Fails when its row doesn't tell that it is the one meant. */
@@ -66,16 +65,17 @@ export class LastLook {
 
   /** What lay there in the last picture. Fails when it is something else by now. */
   findAt({ x, y }: Point): Element {
-    const { url, shows, reading } = this.picture;
+    const { url = this.url, isWholePage, reading }: Partial<Picture> = this.picture ?? {};
     requirePage(url, "picture");
-    if (shows === "whole page") {
+    if (isWholePage) {
       throw refusal(
         "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
       );
     }
     const element = document.elementFromPoint(x, y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
-    if (!reading.spans.has(element) || !isSameBox(boxOf(element, reading), element.getBoundingClientRect())) {
+    const before = reading?.boxes.get(element);
+    if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const [seen] = seenAmong([controlOf(element)]);
@@ -133,11 +133,6 @@ export class LastLook {
 function requirePage(url: string, view: string): void {
   if (pageAddressOf(location.href) === pageAddressOf(url)) return;
   throw refusal(`the tab has gone on to another address since the last ${view}; take a new one`);
-}
-
-function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
-  for (const element of reading.spans.keys()) boxOf(element, reading);
-  return { url: location.href, shows, reading };
 }
 
 const isSameBox = (one: DOMRect, other: DOMRect) =>

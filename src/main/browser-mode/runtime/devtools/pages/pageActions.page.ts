@@ -112,7 +112,7 @@ export default {
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    if (isCapturing) (LastLook.latest ?? new LastLook([])).takePicture(isWholePage ? "whole page" : "screen");
+    if (isCapturing) (LastLook.latest ?? new LastLook([])).takePicture(isWholePage);
     return devicePixelRatio;
   },
 

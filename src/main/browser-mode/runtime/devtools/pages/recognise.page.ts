@@ -21,29 +21,33 @@ const MOST_TOLD = 300;
 const NAMED = "call it again with a text in `beside` that only its row has";
 
 /**
- * Pages draw other things into the same nodes, or all of a list anew. So a text of the agent's tells which one is meant: the one
- * in whose own row it stands by now. Without one, or when it stands in several, the row has to say what it said.
+ * Gives what is meant as it stands now: pages draw other things into the same nodes, or all of a list anew.
+ * - The agent's text names a row. The control in that row is meant, also where it has moved.
+ * - Without a text, or when several rows have it, the very element is meant, and its row has to say what it said.
+ *
+ * Else it fails and tells what the row says now, so that the agent can name it without a new look.
  */
 export function recognise({ seen, before, beside, name, view }: Meant): Seen {
-  const [reading, names] = [readPage(), namesIn(beside)];
+  const [now, names] = [readPage(), namesIn(beside)];
   const isNaming = names.length > 0;
   const isThere = seen.element.isConnected;
   // Whoever uses what is hidden by now says so.
-  if (isThere && !reading.spans.has(seen.element)) return seen;
-  const isSame = (it: Seen) => !before || saysTheSame(it, reading, seen, before, names);
+  if (isThere && !now.spans.has(seen.element)) return seen;
+
+  const isSame = (it: Seen) => !before || saysTheSame(it, now, seen, before, names);
   const isNamed = (it: Seen) =>
-    isNamedIn(it, reading, names) ||
+    isNamedIn(it, now, names) ||
     // A form may have a row for each field. What it is for stands elsewhere.
-    (it.row && !it.hasNamesakes && isSame(it) && says(wordsOf(reading.texts), names));
+    (it.row && !it.hasNamesakes && isSame(it) && says(wordsOf(now.texts), names));
   const others = !isThere || (isNaming && seen.row) ? namesakesOf(seen) : [];
   const named = (isThere ? [seen, ...others] : others).filter(isNamed);
   const meant = isNaming && named.length === 1 ? named : named.filter(isSame);
-  // Only a text that has told it from the others leads on to where it is by now: a customer may have two orders.
+  // A customer may have two orders: only a text that no other row had leads on to another element.
   const mayHaveMoved =
     !isThere || (before && [seen, ...others].every((it) => isNamedIn(it, before, names) === (it === seen)));
   const found = meant.includes(seen) ? seen : mayHaveMoved && meant.length === 1 ? meant[0] : undefined;
-
   if (!isThere && !found) throw refusal(`${name} is gone, and nothing was done; ${NAMED}, or take a new ${view}`);
+
   const refuse = (reason: string) =>
     refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   const label = labelOf(controlOf((found ?? seen).element));
@@ -51,11 +55,11 @@ export function recognise({ seen, before, beside, name, view }: Meant): Seen {
     throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
   }
   if (found) return found;
-  const words = seen.row ? wordsBeside(seen, reading) : wordsUnderHeading(seen, reading);
+  const words = seen.row ? wordsBeside(seen, now) : wordsUnderHeading(seen, now);
   const told = `stands beside ${JSON.stringify(words.slice(0, MOST_TOLD))}`;
   if (!isNaming) throw refuse(`now ${told}`);
   const text = JSON.stringify(beside);
-  throw refuse(isNamed(seen) ? `${told}, and another one beside ${text}, too` : `${told} and not ${text}`);
+  throw refuse(named.includes(seen) ? `${told}, and another one beside ${text}, too` : `${told} and not ${text}`);
 }
 
 function isNamedIn(it: Seen, reading: PageReading, names: RegExp[]): boolean {
