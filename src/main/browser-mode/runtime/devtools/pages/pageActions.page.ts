@@ -4,7 +4,7 @@ import { filledFields, noteChoice, requireKept, sends } from "./filledFields.pag
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { LastLook } from "./LastLook.page.ts";
 import type { Point } from "./pageAnswers.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type SeenPoint } from "./pageScriptTerms.ts";
+import type { PageActions, SeenPoint } from "./pageScriptTerms.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
@@ -118,7 +118,11 @@ export default {
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
   scrollToElement(index) {
-    findMarked(index)?.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    LastLook.latest?.elements[index]?.element.scrollIntoView({
+      block: "center",
+      inline: "center",
+      behavior: "instant",
+    });
   },
 
   scrollWindow(deltaX, deltaY) {
@@ -134,10 +138,6 @@ export default {
     return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
-
-function findMarked(index: number): Element | null {
-  return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
-}
 
 /** Without a look at the page there is nothing to compare. */
 function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {

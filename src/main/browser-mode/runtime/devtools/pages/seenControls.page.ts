@@ -3,7 +3,7 @@ import { childrenOf, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import { labelOf } from "./elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "./readPage.page.ts";
-import { restsOf } from "./tableRows.page.ts";
+import { restOfRow } from "./tableRows.page.ts";
 
 /** A control, or what else lies at a point, with what tells it from others of its name. */
 export interface Seen {
@@ -39,7 +39,7 @@ export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
 /** The texts of its row, and those above that. Without a row only the headings. */
 export function textsAround({ row, titles }: Seen, reading: PageReading) {
   const textsOf = (parts: Element[]): ReadText[] => parts.flatMap((it) => textsIn(it, reading));
-  return { above: textsOf(titles), inRow: row ? textsOf([row, ...restsOf(row, reading)]) : [] };
+  return { above: textsOf(titles), inRow: row ? textsOf([row, ...restOfRow(row, reading)]) : [] };
 }
 
 /** For the user and the model: the row, or the headings, apart from the control itself. */

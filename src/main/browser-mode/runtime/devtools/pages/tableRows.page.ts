@@ -7,17 +7,17 @@ import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 /** The cells of all tables. A row may go on in other tables beside it, as with columns that stay in place. */
 export function tablesOf(reading: PageReading) {
   const cells = new Map<Element, Cell>();
-  /** Of each row that others go on with, those, and of each of them the first. */
-  const rests = new Map<Element, Element[]>();
-  const firsts = new Map<Element, Element>();
+  /** By the first part of each row, its others, and the other way round. */
+  const restOf = new Map<Element, Element[]>();
+  const firstOf = new Map<Element, Element>();
   const inParts: { cell: Element; row: Element; left: number }[] = [];
   const elements = [...reading.spans.keys()];
   const layouts = new Set(elements.flatMap((it) => (it.matches("table") ? closestShown(parentOf(it), ROWS) : [])));
   for (const [row, placed] of cellsByRow(elements)) {
-    const first = firsts.get(row) ?? row;
-    if (first === row) rests.set(row, restsOf(row, reading));
-    const rest = rests.get(first) ?? [];
-    for (const other of rest) firsts.set(other, first);
+    const first = firstOf.get(row) ?? row;
+    if (first === row) restOf.set(row, restOfRow(row, reading));
+    const rest = restOf.get(first) ?? [];
+    for (const other of rest) firstOf.set(other, first);
     for (const [column, cell] of placed.entries()) {
       if (cell && rest.length > 0) inParts.push({ cell, row: first, left: Math.round(boxOf(cell, reading).left) });
       // A page that is laid out by a table, or a title above its columns, keeps its lines.
@@ -32,11 +32,11 @@ export function tablesOf(reading: PageReading) {
   for (const row of rowsOfBoxes(reading)) {
     for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: true });
   }
-  return { cells, rests, firsts };
+  return { cells, restOf, firstOf };
 }
 
 /** What stands beside a part of a row in other tables, as columns do that stay in place. Each may touch only the next one. */
-export function restsOf(part: Element, reading: PageReading): Element[] {
+export function restOfRow(part: Element, reading: PageReading): Element[] {
   const own = part.closest(ROWS);
   if (!own) return [];
   // Measuring them takes time, and few need it.

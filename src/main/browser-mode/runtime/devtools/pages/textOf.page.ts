@@ -1,5 +1,4 @@
-import { ROWS } from "#shared/cellsByRow.page.ts";
-import { childrenOf, closestShown } from "#shared/shownTree.page.ts";
+import { childrenOf } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { VALUE_FIELD } from "./fieldValues.page.ts";
 import { type Cell, PageText, type Place } from "./PageText.page.ts";
@@ -38,7 +37,7 @@ interface Part {
  */
 export function textOf(root: Element, view: View, reading = readPage(root), controls: Element[] = []): string {
   const indexes = new Map(controls.map((control, index) => [control, index]));
-  const { cells, rests, firsts } = tablesOf(reading);
+  const { cells, restOf, firstOf } = tablesOf(reading);
   const page = new PageText();
 
   function read(element: Element, boxes: DOMRect[], around: Around) {
@@ -47,7 +46,7 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     const isStruck = isStruckIn(style, around.isStruck);
     const cell = cells.get(element) ?? around.cell;
     const isRead = (box: DOMRect) =>
-      view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isOnScreen(box, element)));
+      view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, element)));
     const write = (whole: string, place: Place) => {
       const text = whole.replaceAll(MARK, " ").trim();
       const isShown = !isHidden && style.visibility === "visible" && place.boxes.some(isRead);
@@ -60,14 +59,14 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     write(ownTextOf(element, reading, view, index !== undefined), { boxes });
     if (element.localName === "br") page.endLine();
 
-    const rest = rests.get(element) ?? [];
+    const rest = restOf.get(element) ?? [];
     const parts = [element, ...rest].flatMap(childrenOf).flatMap((node) => partOf(node, reading) ?? []);
     if (rest.length > 0) parts.sort((one, other) => leftOf(one) - leftOf(other));
     for (const { node, boxes } of asTheyLie(parts)) {
       if (node instanceof Text) {
         const isCollapsed = style.whiteSpaceCollapse === "collapse";
         write(isCollapsed ? node.data.replace(/\s+/g, " ") : node.data, { boxes, text: node });
-      } else if (!firsts.has(node)) read(node, boxes, { cell, isStruck, isHidden });
+      } else if (!firstOf.has(node)) read(node, boxes, { cell, isStruck, isHidden });
     }
     if (index !== undefined) page.add("]");
   }
@@ -150,8 +149,8 @@ function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, 
   return (view === "page" ? Math.max(width, height) : Math.min(width, height)) <= 1;
 }
 
-function isOnScreen(box: DOMRect, element: Element): boolean {
-  if (box.bottom <= -innerHeight || box.top >= innerHeight) return false;
-  // A wide table is read as a whole, but not a drawer that is closed.
-  return !liesBeside(box) || closestShown(element, ROWS) !== null || canComeIn(element, box);
+/** A wide table is read as a whole, but not a drawer that is closed. */
+function isNearScreen(box: DOMRect, element: Element): boolean {
+  const isFar = box.bottom <= -innerHeight || box.top >= innerHeight;
+  return !isFar && (!liesBeside(box) || canComeIn(element, box));
 }
