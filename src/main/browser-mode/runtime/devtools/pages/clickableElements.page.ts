@@ -2,7 +2,7 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
-import { nameOf } from "./elementNames.page.ts";
+import { MAX_NAME_LENGTH, nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
 import { noteRead } from "./filledFields.page.ts";
@@ -16,7 +16,6 @@ import { ancestorsOf, wordsBeside } from "./seenControls.page.ts";
 import { startOf, textOf } from "./textOf.page.ts";
 
 const MAX_ELEMENTS = 300;
-const MAX_NAME_LENGTH = 120;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
@@ -41,23 +40,22 @@ export default function snapshotClickableElements(): PageSnapshot {
   const shownMeanwhile = takePassed(reading);
   const look = new LastLook(visible, reading);
   noteRead(visible);
-  const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
-  const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
-  shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   const elements = look.elements.map((seen, index) => {
     const { element, row, hasNamesakes } = seen;
+    const name = nameOf(element);
     // A table's row is one line of the text.
     const beside = hasNamesakes && row && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
     return {
       index,
       role: roleOf(element),
-      name: names[index] ?? "",
-      ...states[index],
+      name,
+      ...stateOf(element, name),
       ...centreOf(element.getBoundingClientRect()),
       ...(beside && { row: beside }),
       ...formOf(element),
     };
   });
+  shareRoom(elements.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
   const screensBelow = screensLeft(1);
@@ -121,7 +119,7 @@ function formOf(element: Element): { form?: string; submits?: string } {
   const owner = (element as Partial<HTMLInputElement>).form ?? element.closest("form");
   if (!owner) return {};
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
-  const form = (sender && nameOf(sender).slice(0, MAX_NAME_LENGTH)) || String([...document.forms].indexOf(owner));
+  const form = (sender && nameOf(sender)) || String([...document.forms].indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};
 }

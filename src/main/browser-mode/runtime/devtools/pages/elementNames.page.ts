@@ -2,6 +2,7 @@ import { isEditor } from "./controlsOnPage.page.ts";
 import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
+export const MAX_NAME_LENGTH = 120;
 const BUTTON_TYPES = ["submit", "button", "reset"];
 const FIELDS = "input, textarea, select";
 
@@ -10,7 +11,8 @@ export function nameOf(element: Element): string {
   const isField = element.matches(FIELDS) || isEditor(element);
   const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
   const text = isField ? "" : textOf(element, "name");
-  return givenNameOf(element) || text || labelTextOf(element) || hintOf(element) || content;
+  const name = givenNameOf(element) || text || labelTextOf(element) || hintOf(element) || content;
+  return name.slice(0, MAX_NAME_LENGTH);
 }
 
 /** By which it is known again, also once something else is typed or chosen in it. */
