@@ -43,7 +43,9 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
   function read(element: Element, boxes: DOMRect[], around: Around) {
     const style = getComputedStyle(element);
     const isHidden = around.isHidden || hidesAll(element, style, view);
-    const isStruck = isStruckIn(style, around.isStruck);
+    // A line goes on into what stands in it, but not into a box of its own, by which pages keep a new price free of it.
+    const isStruckAround = around.isStruck && !style.display.startsWith("inline-");
+    const isStruck = isStruckAround || style.textDecorationLine.includes("line-through");
     const cell = cells.get(element) ?? around.cell;
     const isRead = (box: DOMRect) =>
       view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, element)));
@@ -129,15 +131,6 @@ function liesAbove(part: Part, other: Part | undefined): boolean {
 
 const positionOf = ({ node }: Part) => (node instanceof Element ? getComputedStyle(node).position : "static");
 const leftOf = ({ boxes }: Part) => boxes[0]?.left ?? 0;
-
-/** A line goes on into all that stands in an element, but not into a box of its own. */
-function isStruckIn(style: CSSStyleDeclaration, isStruckAround = false): boolean {
-  if (style.textDecorationLine.includes("line-through")) return true;
-  // Each value costs time, and few pages strike out much.
-  if (!isStruckAround) return false;
-  const { display, position, float } = style;
-  return !display.startsWith("inline-") && float === "none" && !/absolute|fixed/.test(position);
-}
 
 /** Whoever reads the whole page can unfold or scroll to what is in it. What is only for screen readers is there once more. */
 function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, view: View): boolean {
