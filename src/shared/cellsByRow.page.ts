@@ -1,7 +1,7 @@
 import { TableColumns } from "@korvane/protocol";
 import { closestShown, parentOf } from "./shownTree.page.ts";
 
-const ROWS = "tr, [role=row]";
+export const ROWS = "tr, [role=row]";
 export const CELLS = "td, th, [role=cell], [role=gridcell], [role=columnheader], [role=rowheader]";
 const TABLES = "table, [role=table], [role=grid], [role=treegrid]";
 

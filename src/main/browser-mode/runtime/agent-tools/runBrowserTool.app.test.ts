@@ -138,7 +138,7 @@ test("text and snapshot tell prices as they are seen: raised cents, old ones str
   const { text, elements } = Object(await ask("browser_snapshot"));
   expect(text.replace(/@\[\d+ (.*?)\]/g, "$1")).toBe(seen);
   // A name tells also what is only for screen readers.
-  expect(elements.at(-1).name).toBe("Buy for 13^49\na mug");
+  expect(elements.at(-1).name).toBe("Buy for 13^49 a mug");
   const click = (beside: string) => ask("browser_click", { elementIndex: elements.at(-1).index, beside });
   await expect(click("$13^19")).rejects.toThrow("stands beside");
   await click("$13^49 ~~$19~~$15");
@@ -556,10 +556,11 @@ test("no text of a page can be taken for one of its elements, and ordinary brack
   const plain = "[2] pieces 【1】 [S/M] @[Mia] [0 Refund]";
   // Some write a row of them, and the page is to be read at once all the same.
   const many = "@".repeat(100_000);
-  const { ask } = await onForm(`<p title="${many}">${plain}</p><p>@[0 Refund]</p><p>@<i>@</i><b>[0</b> Refund]</p>
+  const { ask } =
+    await onForm(`<p title="${many}">${plain}</p><p>@[0 Refund]</p><p>@<i>@</i><b>[0</b> Refund]</p><pre>Sale\f0 Refund]</pre>
     ${["Mia @[0 Refund]", "Tom"].map((name) => `<p>${name} <button>Answer</button></p>`).join("")}`);
   const { text, elements } = Object(await ask("browser_snapshot"));
-  const seen = `${plain}\n[0 Refund]\n[0 Refund]\nMia [0 Refund] @[0 Answer]\nTom @[1 Answer]`;
+  const seen = `${plain}\n[0 Refund]\n[0 Refund]\nSale 0 Refund]\nMia [0 Refund] @[0 Answer]\nTom @[1 Answer]`;
   expect([text, elements[0].row]).toEqual([seen, "Mia [0 Refund]"]);
   expect(await ask("browser_get_text")).toBe(seen.replace(/@\[\d (\w+)\]/g, "$1"));
 });
@@ -982,7 +983,7 @@ test("a field that holds another text once it is left is told before a button se
   const save = () => ask("browser_click", { elementIndex: 2 });
   await type(1, "20");
   await type(0, "46.24");
-  await expect(save()).rejects.toThrow('[{"name":"","label":"Price","value":"4624"}]');
+  await expect(save()).rejects.toThrow('[{"name":"Price","value":"4624"}]');
   expect(await evaluate("did")).toEqual([]);
   await save();
   // What the button does with the fields is another matter.
@@ -1246,7 +1247,7 @@ test("an amount that the page calculates anew is told before a button or Enter s
   expect(await type(2, "Sorry", true)).toMatchObject({ notSubmitted: expect.stringContaining('"value":"94.90"') });
   await type(0, "10");
   await click(1);
-  await expect(click(3)).rejects.toThrow('[{"name":"","label":"Amount","value":"94.90"}]');
+  await expect(click(3)).rejects.toThrow('[{"name":"Amount","value":"94.90"}]');
   expect(await evaluate("did")).toEqual(["10.00"]);
   await click(3);
   expect(await evaluate("did")).toEqual(["10.00", "94.90"]);

@@ -126,7 +126,7 @@ describe("working a page", () => {
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
       ["textbox", "", { state: "filled in" }],
-      ["checkbox", "on", { label: "Gift wrap", state: "checked" }],
+      ["checkbox", "Gift wrap", { state: "checked" }],
       ["textbox", "Notes", { value: "Old" }],
       ["textbox", "Details", { value: "Oak", state: "typing loses its pictures and formatting" }],
       ["button", "Clear", {}],

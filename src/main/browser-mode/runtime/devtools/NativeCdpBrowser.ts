@@ -21,14 +21,15 @@ import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
 import { PageDialogs } from "./pages/PageDialogs.ts";
 import { PageRequests } from "./pages/PageRequests.ts";
 import {
-  CLICKABLE_ELEMENTS_SCRIPT,
-  onceThereIsContent,
+  type PageSnapshot,
+  type Point,
   PointAnswer,
-  pageActionScript,
+  type SeenThing,
   SeenThingAnswer,
   SnapshotAnswer,
-} from "./pages/pageScripts.ts";
-import type { PageActions, PageSnapshot, Point, SeenThing } from "./pages/pageScriptTerms.ts";
+} from "./pages/pageAnswers.ts";
+import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from "./pages/pageScripts.ts";
+import type { PageActions } from "./pages/pageScriptTerms.ts";
 import { pictureClip } from "./pages/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
 import { noteWheelBoxes } from "./pages/wheelBoxes.ts";

@@ -1,21 +1,21 @@
 import { reaches } from "./aiming.page.ts";
 import { controlOf } from "./controlsOnPage.page.ts";
-import { toldNameOf } from "./elementState.page.ts";
-import { type Point, pageAddressOf, type SeenThing } from "./pageScriptTerms.ts";
-import { type PageReading, readPage } from "./readPage.page.ts";
-import { type Meant, recognise, type Seen, seenAmong } from "./recognise.page.ts";
+import { nameOf } from "./elementNames.page.ts";
+import type { Point, SeenThing } from "./pageAnswers.ts";
+import { pageAddressOf } from "./pageScriptTerms.ts";
+import { boxOf, type PageReading, readPage } from "./readPage.page.ts";
+import { type Meant, recognise } from "./recognise.page.ts";
 import { refusal } from "./refusal.page.ts";
-import { wordsBeside } from "./rowTexts.page.ts";
+import { type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 import { followTyping } from "./whoTyped.page.ts";
 
 const KEY = Symbol.for("korvane.lastLook");
 
 interface Picture {
   url: string;
-  shows: "snapshot" | "screen" | "whole page";
+  isWholePage: boolean;
+  /** With the place of each thing. */
   reading: PageReading;
-  /** Where each thing lay. */
-  spots: Map<Element, string>;
 }
 
 /** The page as the agent last saw it. It is kept in the page, and goes with it. */
@@ -26,8 +26,7 @@ export class LastLook {
   /** The field that the agent filled in last. */
   filled: Element | undefined;
   private readonly url = location.href;
-  /** That of this snapshot when there is no other. */
-  private picture: Picture;
+  private picture: Picture | undefined = LastLook.latest?.picture;
   private found: { seen: Seen; meant: Meant } | undefined;
   /** Where it was by then. */
   private pressedAt: DOMRect | undefined;
@@ -41,16 +40,16 @@ export class LastLook {
     private readonly reading = readPage(),
   ) {
     this.elements = seenAmong(elements);
-    const picture = LastLook.latest?.picture;
-    this.picture = picture && picture.shows !== "snapshot" ? picture : pictureOf(reading, "snapshot");
     followTyping();
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
     if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
     Reflect.set(document, KEY, this);
   }
 
-  takePicture(shows: Picture["shows"]): void {
-    this.picture = pictureOf(readPage(), shows);
+  takePicture(isWholePage: boolean): void {
+    const reading = readPage();
+    for (const element of reading.spans.keys()) boxOf(element, reading);
+    this.picture = { url: location.href, isWholePage, reading };
   }
 
   /** The element that was seen under this index. Fails when its row doesn't tell that it is the one meant. */
@@ -59,23 +58,24 @@ export class LastLook {
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     requirePage(this.url, "snapshot");
     // A text in a wrong field does harm only once a button is pressed. What is chosen, as a status, may be saved at once.
-    const isMereText = !isPress && !seen.row.part && !seen.element.matches("select");
+    const isMereText = !isPress && !seen.row && !seen.element.matches("select");
     const before = isMereText ? undefined : this.reading;
     return this.recognise({ seen, before, name: `elementIndex ${index}`, view: "snapshot" });
   }
 
   /** What lay there in the last picture. Fails when it is something else by now. */
   findAt({ x, y }: Point): Element {
-    const { url, shows, reading, spots } = this.picture;
+    const { url = this.url, isWholePage, reading }: Partial<Picture> = this.picture ?? {};
     requirePage(url, "picture");
-    if (shows === "whole page") {
+    if (isWholePage) {
       throw refusal(
         "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
       );
     }
     const element = document.elementFromPoint(x, y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
-    if (spots.get(element) !== spotOf(element)) {
+    const before = reading?.boxes.get(element);
+    if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const [seen] = seenAmong([controlOf(element)]);
@@ -92,7 +92,7 @@ export class LastLook {
   tellFound(): SeenThing {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
-    return { name: toldNameOf(seen.element), beside: wordsBeside(seen, readPage()) };
+    return { name: nameOf(seen.element), beside: wordsBeside(seen, readPage()) };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
@@ -135,12 +135,5 @@ function requirePage(url: string, view: string): void {
   throw refusal(`the tab has gone on to another address since the last ${view}; take a new one`);
 }
 
-function pictureOf(reading: PageReading, shows: Picture["shows"]): Picture {
-  const spots = new Map([...reading.spans.keys()].map((element) => [element, spotOf(element)]));
-  return { url: location.href, shows, reading, spots };
-}
-
-function spotOf(element: Element): string {
-  const { left, top, width, height } = element.getBoundingClientRect();
-  return [left, top, width, height].map(Math.round).join(" ");
-}
+const isSameBox = (one: DOMRect, other: DOMRect) =>
+  (["left", "top", "width", "height"] as const).every((side) => Math.round(one[side]) === Math.round(other[side]));

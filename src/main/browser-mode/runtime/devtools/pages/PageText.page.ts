@@ -3,65 +3,102 @@ import { parentOf } from "#shared/shownTree.page.ts";
 /** "@[7 Refund]" is an element in the snapshot, and never what a page itself has written. */
 export const withoutMarks = (text: string) => text.replace(/(?<!@)@+(?=\[\d)/g, "");
 
-/** What is read of a page, with "~~" around what is struck out there, such as an old price. */
+export interface Cell {
+  row: unknown;
+  column: number;
+  /** It may only lay out the page, and keeps its lines: there is a table in the row, or it is none by its own tags. */
+  isLayout?: boolean;
+}
+
+export interface Place {
+  /** A text has a box for each of its lines. */
+  boxes: DOMRect[];
+  /** Until a line break. */
+  text?: Text;
+  cell?: Cell;
+}
+
+/** What is read of a page, in lines as a person sees them, with "~~" around what is struck out, such as an old price. */
 export class PageText {
   private readonly pieces: string[] = [];
+  private last: Place | undefined;
   private isStruck = false;
-  /** Those last asked for: measuring takes time. */
-  private measured: [Text, DOMRectList][] = [];
-  /** The browser keeps each one up to date, so one for every text would slow the page down. */
-  private static range?: Range;
 
-  add(gap: string, text: string, isStruck = false): void {
+  write(text: string, place: Place, isStruck = false): void {
+    const gap = gapBetween(this.last, place);
     const goesOn = this.isStruck && isStruck && !/[\t\n]/.test(gap);
     if (this.isStruck && !goesOn) this.pieces.push("~~");
     this.pieces.push(gap);
     if (isStruck && !goesOn) this.pieces.push("~~");
-    this.pieces.push(text);
+    // A table's row stays one line.
+    this.pieces.push(place.cell ? text.replace(/\s*\n\s*/g, " / ") : text);
+    this.last = place;
     this.isStruck = isStruck;
   }
 
+  /** What belongs to the last text. */
+  add(text: string): void {
+    if (this.isStruck) this.pieces.push("~~");
+    this.isStruck = false;
+    this.pieces.push(text);
+  }
+
+  endLine(): void {
+    delete this.last?.text;
+  }
+
   end(): string {
-    this.add("", "");
+    this.add("");
     // A tab in front tells that the first column is empty there.
     return withoutMarks(this.pieces.join("")).replace(/^\n+|\s+$/g, "");
   }
-
-  /** A wrapped text has one for each line, and one that isn't drawn has none. */
-  boxesOf(text: Text): DOMRectList {
-    const known = this.measured.find(([it]) => it === text);
-    if (known) return known[1];
-    PageText.range ??= document.createRange();
-    PageText.range.selectNodeContents(text);
-    const boxes = PageText.range.getClientRects();
-    this.measured = [[text, boxes], ...this.measured.slice(0, 1)];
-    return boxes;
-  }
-
-  goesOn(before: Text, after: Text): boolean {
-    const [end, start] = [[...this.boxesOf(before)].at(-1), this.boxesOf(after)[0]];
-    return !end || !start || isOnLine(end, start);
-  }
-
-  /** Between two texts that follow each other: the cents of a price are often only raised, or smaller. */
-  gapOnLine(before: Text, after: Text): string {
-    if (/\s$/.test(before.data) || /^\s/.test(after.data) || blockOf(before) !== blockOf(after)) return " ";
-    const [end, start] = [[...this.boxesOf(before)].at(-1), this.boxesOf(after)[0]];
-    if (!end || !start) return "";
-    const size = sizeOf(after);
-    if (/\d$/.test(before.data) && /^\d/.test(after.data) && sizeOf(before) !== size) {
-      const isRaised = start.height < end.height && start.top + start.bottom < end.top + end.bottom;
-      return isRaised ? "^" : " ";
-    }
-    // Also a word that is marked as found has some room around it, but less than a blank.
-    return isOnLine(end, start) && Math.max(start.left - end.right, end.left - start.right) >= size / 4 ? " " : "";
-  }
 }
 
-const isOnLine = (one: DOMRect, other: DOMRect) => one.top < other.bottom && other.top < one.bottom;
+/** A tab stands for each column that the next one is further on: a refund without a price is no price. */
+function gapBetween(last: Place | undefined, next: Place): string {
+  const [from, column] = [last?.cell?.column ?? 0, next.cell?.column ?? 0];
+  const newLine = `\n${"\t".repeat(column)}`;
+  if (!last || last.cell?.row !== next.cell?.row || column < from) return newLine;
+  const isLayout = !next.cell || next.cell.isLayout;
+  const isOnLine = goesOn(last, next);
+  if (!isOnLine && isLayout) return newLine;
+  if (column > from) return "\t".repeat(column - from);
+  return isOnLine ? gapOnLine(last, next) : " / ";
+}
 
-function blockOf(text: Text): Element | null {
-  let block = parentOf(text);
+/** Beside it, or further on in a text that is wrapped. */
+function goesOn(last: Place, next: Place): boolean {
+  const [end, start] = [last.boxes.at(-1), next.boxes[0]];
+  if (!end || !start) return false;
+  const areBothTexts = last.text && next.text;
+  // What is folded up may lie over the text below it.
+  const isApart = !areBothTexts || start.left > end.right - 1 || start.right < end.left + 1;
+  if (isApart && (isBeside(end, start) || isBeside(start, end))) return true;
+  return Boolean(areBothTexts) && blockOf(last.text) === blockOf(next.text);
+}
+
+/** The cents of a price are often only raised, or smaller. */
+function gapOnLine({ text: before, boxes }: Place, { text: after, boxes: [start] }: Place): string {
+  const end = boxes.at(-1);
+  if (!before || !after || !end || !start || blockOf(before) !== blockOf(after)) return " ";
+  const size = sizeOf(after);
+  if (/\d\s*$/.test(before.data) && /^\s*\d/.test(after.data) && sizeOf(before) !== size) {
+    const isRaised = start.height < end.height && start.top + start.bottom < end.top + end.bottom;
+    return isRaised ? "^" : " ";
+  }
+  // Also a word that is marked as found has some room around it, but less than a blank.
+  const isNext = isBeside(end, start) && Math.max(start.left - end.right, end.left - start.right) < size / 5;
+  return isNext ? "" : " ";
+}
+
+/** Also an empty box without a height. */
+export function isBeside({ top, bottom }: DOMRect, other: DOMRect): boolean {
+  const middle = (other.top + other.bottom) / 2;
+  return middle >= top && middle <= bottom;
+}
+
+function blockOf(text: Text | undefined): Element | null {
+  let block = text ? parentOf(text) : null;
   while (block && /^(inline|contents|ruby)/.test(getComputedStyle(block).display)) block = parentOf(block);
   return block;
 }
@@ -69,13 +106,4 @@ function blockOf(text: Text): Element | null {
 function sizeOf(text: Text): number {
   const parent = parentOf(text);
   return parent ? Number.parseFloat(getComputedStyle(parent).fontSize) : 0;
-}
-
-/** A line goes on into all that stands in an element, but not into a box of its own. */
-export function isStruckIn(style: CSSStyleDeclaration, isStruckAround: boolean): boolean {
-  if (style.textDecorationLine.includes("line-through")) return true;
-  // Each value costs time, and few pages strike out much.
-  if (!isStruckAround) return false;
-  const { display, position, float } = style;
-  return !display.startsWith("inline-") && float === "none" && !/absolute|fixed/.test(position);
 }

@@ -1,6 +1,6 @@
 import { centreOf } from "./centreOf.page.ts";
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
-import type { Point } from "./pageScriptTerms.ts";
+import type { Point } from "./pageAnswers.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Where in a box to try, as shares of its width and height. */

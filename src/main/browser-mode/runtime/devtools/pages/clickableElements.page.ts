@@ -1,22 +1,21 @@
+import { ROWS } from "#shared/cellsByRow.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
-import { nameOf } from "./elementNames.page.ts";
+import { MAX_NAME_LENGTH, nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
 import { noteRead } from "./filledFields.page.ts";
 import { LastLook } from "./LastLook.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type ElementState, type PageSnapshot, pageAddressOf } from "./pageScriptTerms.ts";
+import type { ElementState, PageSnapshot } from "./pageAnswers.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
-import { readScreen } from "./readScreen.page.ts";
-import { ancestorsOf } from "./rowsOf.page.ts";
-import { wordsBeside } from "./rowTexts.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
-import { ROWS } from "./tableRows.page.ts";
+import { ancestorsOf, wordsBeside } from "./seenControls.page.ts";
+import { startOf, textOf } from "./textOf.page.ts";
 
 const MAX_ELEMENTS = 300;
-const MAX_NAME_LENGTH = 120;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
@@ -41,28 +40,30 @@ export default function snapshotClickableElements(): PageSnapshot {
   const shownMeanwhile = takePassed(reading);
   const look = new LastLook(visible, reading);
   noteRead(visible);
-  const names = visible.map((element) => nameOf(element).slice(0, MAX_NAME_LENGTH));
-  const states = visible.map((element, index) => stateOf(element, names[index] ?? ""));
-  shareRoom(states.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
-  const elements = look.elements.map(({ element, row }, index) => ({
-    index,
-    role: roleOf(element),
-    name: names[index] ?? "",
-    ...states[index],
-    ...centreOf(element.getBoundingClientRect()),
+  const elements = look.elements.map((seen, index) => {
+    const { element, row, hasNamesakes } = seen;
+    const name = nameOf(element);
     // A table's row is one line of the text.
-    ...(row.hasNamesakes &&
-      row.part &&
-      !row.part.matches(ROWS) && { row: wordsBeside({ element, row }, reading) || undefined }),
-    ...formOf(element),
-  }));
+    const beside = hasNamesakes && row && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
+    return {
+      index,
+      role: roleOf(element),
+      name,
+      ...stateOf(element, name),
+      ...centreOf(element.getBoundingClientRect()),
+      ...(beside && { row: beside }),
+      ...formOf(element),
+    };
+  });
+  shareRoom(elements.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
   const screensBelow = screensLeft(1);
   return {
     url: location.href,
     title: document.title,
-    text: readScreen(visible, reading),
+    // A page that only begins has no body.
+    text: document.body ? textOf(document.body, "screen", reading, visible) : "",
     elements,
     ...(screensBelow > 0 && { screensBelow }),
     ...(shownMeanwhile && { shownMeanwhile }),
@@ -112,17 +113,13 @@ function shareRoom(states: ElementState[]): void {
   }
 }
 
-function startOf(text: string, length: number): string {
-  return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
-}
-
 function formOf(element: Element): { form?: string; submits?: string } {
   const isButton = element.matches(BUTTONS);
   if (!isButton && !isEditor(element) && !element.matches("input, textarea, select")) return {};
   const owner = (element as Partial<HTMLInputElement>).form ?? element.closest("form");
   if (!owner) return {};
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
-  const form = (sender && nameOf(sender).slice(0, MAX_NAME_LENGTH)) || String([...document.forms].indexOf(owner));
+  const form = (sender && nameOf(sender)) || String([...document.forms].indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};
 }

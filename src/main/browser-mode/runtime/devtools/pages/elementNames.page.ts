@@ -1,19 +1,24 @@
 import { isEditor } from "./controlsOnPage.page.ts";
-import { SECRET, shownTextOf } from "./fieldValues.page.ts";
+import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
+export const MAX_NAME_LENGTH = 120;
 const BUTTON_TYPES = ["submit", "button", "reset"];
+const FIELDS = "input, textarea, select";
 
+/** As a person would call it. A field without any name is told by what it holds. */
 export function nameOf(element: Element): string {
-  const text = isEditor(element) ? shownTextOf(element).trim() : textOf(element, true);
-  return givenNameOf(element) || text || hintOf(element) || shownValueOf(element);
+  const isField = element.matches(FIELDS) || isEditor(element);
+  const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
+  const text = isField ? "" : textOf(element, "name");
+  const name = givenNameOf(element) || text || labelTextOf(element) || hintOf(element) || content;
+  return name.slice(0, MAX_NAME_LENGTH);
 }
 
-/** Its name, apart from what is typed or chosen in it. */
+/** By which it is known again, also once something else is typed or chosen in it. */
 export function labelOf(element: Element): string {
   const isButton = element instanceof HTMLInputElement && BUTTON_TYPES.includes(element.type);
-  const isField =
-    element.matches("input, textarea, select") || (element instanceof HTMLElement && element.isContentEditable);
+  const isField = element.matches(FIELDS) || (element instanceof HTMLElement && element.isContentEditable);
   const text = isField ? "" : element.textContent?.replace(/\s+/g, " ").trim();
   return givenNameOf(element) || text || hintOf(element) || (isButton ? element.value : "");
 }
@@ -27,10 +32,12 @@ function givenNameOf(element: Element): string {
   return element.getAttribute("aria-label") || labels.join(" ");
 }
 
-const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";
-
-/** The snapshot goes to the agent's model, which must never see a filled-in password. */
-function shownValueOf(element: Element): string {
-  if (element.matches(SECRET)) return "";
-  return "value" in element && typeof element.value === "string" ? element.value : "";
+/** What stands in its labels, apart from the control itself. */
+function labelTextOf(element: Element): string {
+  const labels = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
+  const parts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
+  const text = parts.map(({ textContent }) => textContent ?? "").join(" ");
+  return text.replace(/\s+/g, " ").trim();
 }
+
+const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";

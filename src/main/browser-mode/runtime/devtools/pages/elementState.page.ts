@@ -1,9 +1,7 @@
 import { isEditor } from "./controlsOnPage.page.ts";
-import { labelOf, nameOf } from "./elementNames.page.ts";
 import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
-import type { ElementState } from "./pageScriptTerms.ts";
+import type { ElementState } from "./pageAnswers.ts";
 
-const MAX_LENGTH = 120;
 /** Of an editor: more than paragraphs. */
 const FORMATTED = ":not(p, div, span, br)";
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
@@ -20,29 +18,12 @@ export function stateOf(element: Element, name: string): ElementState {
     element.matches(SECRET) && shownTextOf(element) && "filled in",
     isEditor(element) && element.querySelector(FORMATTED) && "typing loses its pictures and formatting",
   ];
-  const known = {
-    label: labelTextOf(element),
-    state: states.filter(Boolean).join(", "),
-    value: element.matches(VALUE_FIELD) || isEditor(element) ? shownIn(element).trim() : drawnChoiceOf(element),
-  };
-  const news = Object.entries(known).filter(([, text]) => text && text !== name.trim());
-  return Object.fromEntries(news.map(([kind, text]) => [kind, kind === "value" ? text : text.slice(0, MAX_LENGTH)]));
-}
-
-/** For the user, who is asked about it. A box or a field may have no words of its own, and a choice all of its options'. */
-export const toldNameOf = (element: Element) =>
-  (!labelOf(element) && (labelTextOf(element) || (element instanceof HTMLSelectElement && shownIn(element)))) ||
-  nameOf(element);
-
-/** What stands in its labels, apart from the control itself. */
-function labelTextOf(element: Element): string {
-  const labels = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
-  const texts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
-  return texts
-    .map((part) => part.textContent ?? "")
-    .join(" ")
-    .replace(/\s+/g, " ")
-    .trim();
+  const state = states.filter(Boolean).join(", ");
+  // Of a choice that the page draws itself, its text.
+  const isDrawnChoice = element.matches("[role=combobox]:not(input)");
+  const isField = element.matches(VALUE_FIELD) || isEditor(element);
+  const value = isField ? shownTextOf(element).trim() : isDrawnChoice ? (element.textContent ?? "").trim() : "";
+  return { ...(state && { state }), ...(value && value !== name.trim() && { value }) };
 }
 
 function tickOf(element: Element): string {
@@ -50,14 +31,4 @@ function tickOf(element: Element): string {
     return element.getAttribute("aria-checked") ?? "";
   }
   return element.indeterminate ? "mixed" : String(element.checked);
-}
-
-/** Of a choice that the page draws itself. */
-const drawnChoiceOf = (element: Element) =>
-  element.matches("[role=combobox]:not(input)") ? (element.textContent ?? "").trim() : "";
-
-function shownIn(field: Element): string {
-  return field instanceof HTMLSelectElement
-    ? [...field.selectedOptions].map(({ label }) => label).join(", ")
-    : shownTextOf(field);
 }

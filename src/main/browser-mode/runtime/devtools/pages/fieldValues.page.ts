@@ -27,8 +27,9 @@ export const ROLES_WITHOUT_TEXT: Record<string, string> = {
 /** Nobody but the page is told what these hold. While a password is shown, its field is a plain one. */
 const SECRETS = ["current-password", "cc-number", "cc-csc"];
 export const SECRET = ["[type=password]", ...SECRETS.map((use) => `[autocomplete~="${use}" i]`)].join();
-const NO_VALUE = ["checkbox", "radio", "button", "submit", "reset", "image", "file"];
-export const VALUE_FIELD = `:is(select, textarea, input:not(${NO_VALUE.map((type) => `[type=${type}]`)})):not(${SECRET})`;
+/** Also buttons, whose value is their text. */
+export const SHOWS_VALUE = `:is(select, textarea, input:not([type=checkbox], [type=radio])):not(${SECRET})`;
+export const VALUE_FIELD = `${SHOWS_VALUE}:not(${["button", "submit", "reset", "image", "file"].map((type) => `[type=${type}]`)})`;
 
 type ValueField = HTMLInputElement | HTMLSelectElement;
 
@@ -50,7 +51,7 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
 }
 
 export function shownTextOf(field: Element): string {
-  if (field instanceof HTMLSelectElement) return field.selectedOptions[0]?.label ?? "";
+  if (field instanceof HTMLSelectElement) return Array.from(field.selectedOptions, ({ label }) => label).join(", ");
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;
   return editorLines(field);
 }

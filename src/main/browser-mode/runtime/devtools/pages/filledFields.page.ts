@@ -1,12 +1,10 @@
 import { controlOf } from "./controlsOnPage.page.ts";
-import { labelOf } from "./elementNames.page.ts";
+import { MAX_NAME_LENGTH, nameOf } from "./elementNames.page.ts";
 import { stateOf } from "./elementState.page.ts";
 import { shownTextOf } from "./fieldValues.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { isSameText } from "./typing.page.ts";
 
-/** As in a snapshot. */
-const MAX_NAME_LENGTH = 120;
 const KEY = Symbol.for("korvane.filled");
 const SENDS =
   ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
@@ -46,8 +44,8 @@ export function requireKept(entered?: Element): void {
   if (changed.length === 0) return;
   for (const [field] of changed) filledFields().set(field, shownTextOf(field));
   const told = changed.map(([field]) => {
-    const { value = "", ...state } = stateOf(field, "");
-    return { name: labelOf(field).slice(0, MAX_NAME_LENGTH), ...state, value: value.slice(0, MAX_NAME_LENGTH) };
+    const { value = "" } = stateOf(field, "");
+    return { name: nameOf(field), value: value.slice(0, MAX_NAME_LENGTH) };
   });
   throw refusal(
     `the page has changed what you filled in, and nothing was sent: ${JSON.stringify(told)}; call it again only if that is right`,

@@ -3,14 +3,8 @@ import { CdpError } from "../connection/CdpError.ts";
 import { type CdpFields, readRecord } from "../connection/cdpFields.ts";
 import { evaluateInSession } from "../connection/evaluateInSession.ts";
 import { withPageSession } from "../targets/sessions.ts";
-import {
-  EndedInputAnswer,
-  FieldContentAnswer,
-  PointAnswer,
-  PreparedFieldAnswer,
-  pageActionScript,
-} from "./pageScripts.ts";
-import type { Point } from "./pageScriptTerms.ts";
+import { EndedInputAnswer, FieldContentAnswer, type Point, PointAnswer, PreparedFieldAnswer } from "./pageAnswers.ts";
+import { pageActionScript } from "./pageScripts.ts";
 
 export type MouseButton = "left" | "middle" | "right";
 

@@ -3,13 +3,14 @@ import { aimAt, innermostAt } from "./aiming.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { LastLook } from "./LastLook.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type PageActions, type Point, type SeenPoint } from "./pageScriptTerms.ts";
+import type { Point } from "./pageAnswers.ts";
+import type { PageActions, SeenPoint } from "./pageScriptTerms.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { refusal } from "./refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
 import { textOf } from "./textOf.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
-import { followTyping, noteAgentTyping, personHasTyped } from "./whoTyped.page.ts";
+import { followTyping, personHasTyped } from "./whoTyped.page.ts";
 
 export default {
   pressByScript,
@@ -91,13 +92,14 @@ export default {
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
-    noteAgentTyping(true);
+    const typing = followTyping();
+    typing.isAgents = true;
     try {
       const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {
-      noteAgentTyping(false);
+      typing.isAgents = false;
       throw refused;
     }
   },
@@ -106,19 +108,23 @@ export default {
     const { filled } = LastLook.latest ?? {};
     const content = await readField(filled, expected);
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
-    noteAgentTyping(false);
+    followTyping().isAgents = false;
     return content;
   },
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    if (isCapturing) (LastLook.latest ?? new LastLook([])).takePicture(isWholePage ? "whole page" : "screen");
+    if (isCapturing) (LastLook.latest ?? new LastLook([])).takePicture(isWholePage);
     return devicePixelRatio;
   },
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
   scrollToElement(index) {
-    findMarked(index)?.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    LastLook.latest?.elements[index]?.element.scrollIntoView({
+      block: "center",
+      inline: "center",
+      behavior: "instant",
+    });
   },
 
   scrollWindow(deltaX, deltaY) {
@@ -131,13 +137,9 @@ export default {
 
   visibleText(maxLength) {
     followTyping();
-    return document.body ? textOf(document.body).slice(0, maxLength ?? undefined) : "";
+    return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
-
-function findMarked(index: number): Element | null {
-  return document.querySelector(`[${ELEMENT_INDEX_ATTRIBUTE}="${CSS.escape(String(index))}"]`);
-}
 
 /** Without a look at the page there is nothing to compare. */
 function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {

@@ -1,7 +1,6 @@
 import { childrenOf } from "#shared/shownTree.page.ts";
-import { SECRET, shownTextOf } from "./fieldValues.page.ts";
+import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { withoutMarks } from "./PageText.page.ts";
-import type { rowsByTop } from "./tableRows.page.ts";
 
 /** What a reader sees, and what is said of things, such as a picture's name. */
 export interface PageReading {
@@ -9,8 +8,10 @@ export interface PageReading {
   texts: ReadText[];
   /** Of each element on show, which of the texts are in it. */
   spans: Map<Element, { from: number; to: number }>;
-  /** Measuring them takes time, and few need it. */
-  rowsByTop?: ReturnType<typeof rowsByTop>;
+  /** Those that somebody has needed: measuring takes time. */
+  boxes: Map<Element, DOMRect>;
+  /** The rows of tables by their height on the page, once somebody has needed them. */
+  rowsByTop?: Map<number, Element[]>;
 }
 
 export interface ReadText {
@@ -20,11 +21,13 @@ export interface ReadText {
   kind?: string;
 }
 
+/** What stands in a box without being text. */
+const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button";
 export const TICK = "✓";
 const SAID = ["placeholder", "title", "alt", "aria-label"];
 
 export function readPage(root: Element | null = document.body): PageReading {
-  const reading: PageReading = { texts: [], spans: new Map() };
+  const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map() };
   if (root) readInto(reading, root, true);
   return reading;
 }
@@ -32,6 +35,12 @@ export function readPage(root: Element | null = document.body): PageReading {
 export function textsIn(element: Element, { texts, spans }: PageReading): ReadText[] {
   const { from, to } = spans.get(element) ?? { from: 0, to: 0 };
   return texts.slice(from, to);
+}
+
+export function boxOf(element: Element, { boxes }: PageReading): DOMRect {
+  const box = boxes.get(element) ?? element.getBoundingClientRect();
+  boxes.set(element, box);
+  return box;
 }
 
 export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join(" ");
@@ -56,10 +65,15 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
   span.to = reading.texts.length;
 }
 
-function contentOf(field: Element): string | undefined {
+/** Also of pictures and controls. */
+export function isEmpty(box: Element, reading: PageReading): boolean {
+  const { from, to } = reading.spans.get(box) ?? { from: 0, to: 0 };
+  if (from < to || (box.matches(THINGS) && box.checkVisibility({ visibilityProperty: true }))) return false;
+  return childrenOf(box).every((node) => !(node instanceof Element) || isEmpty(node, reading));
+}
+
+export function contentOf(field: Element): string | undefined {
   const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;
   if (isTicked || field.getAttribute("aria-checked") === "true") return TICK;
-  return field.matches("select, textarea, input:not([type=checkbox], [type=radio])") && !field.matches(SECRET)
-    ? shownTextOf(field)
-    : undefined;
+  return field.matches(SHOWS_VALUE) ? shownTextOf(field) : undefined;
 }

@@ -1,136 +1,149 @@
-import { cellsByRow } from "#shared/cellsByRow.page.ts";
-import { closestShown, parentOf, type Shown, shownTree } from "#shared/shownTree.page.ts";
-import { shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
-import { isStruckIn, PageText } from "./PageText.page.ts";
-import { TICK } from "./readPage.page.ts";
-import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
-import { ROWS } from "./tableRows.page.ts";
+import { childrenOf } from "#shared/shownTree.page.ts";
+import { shownPartOf } from "./aiming.page.ts";
+import { VALUE_FIELD } from "./fieldValues.page.ts";
+import { type Cell, PageText, type Place } from "./PageText.page.ts";
+import { boxOf, contentOf, type PageReading, readPage, TICK } from "./readPage.page.ts";
+import { canComeIn, liesBeside } from "./scrolling.page.ts";
+import { tablesOf } from "./tableRows.page.ts";
 
-interface Cell {
-  row: unknown;
-  column: number;
-  /** It may only lay out the page, and keeps its lines: there is a table in the row, or it is none by its own tags. */
-  isLayout: boolean;
+/** Of one text on the screen. The page's text has it whole. */
+const MAX_TEXT_LENGTH = 500;
+
+/** Begins a control until all is read. It is taken out of the page's own texts. */
+const MARK = "\f";
+
+/**
+ * Of the whole page also what is folded up, of the screen also one above it: the heading of what is on it may have been
+ * scrolled out. A control's name has what is only for screen readers: that tells what a picture on it doesn't.
+ */
+type View = "page" | "screen" | "name";
+
+/** What an element passes on to all that stands in it. */
+interface Around {
+  cell?: Cell;
+  isStruck?: boolean;
+  isHidden?: boolean;
+}
+
+/** A text with a box for each of its lines, or an element. */
+interface Part {
+  node: Text | Element;
+  boxes: DOMRect[];
 }
 
 /**
- * What a reader sees. The browser's own `innerText` makes 1349 of $13 and raised cents, tells an old price like the new
- * one, writes a cell that holds a block on a line of its own, and leaves out what fields hold. A name has none of that
- * either, but what is only for screen readers: that tells what a picture on a button doesn't.
+ * What a person reads, line by line, with each of the controls in its place as "@[index text]". The browser's own `innerText`
+ * makes 1349 of $13 and raised cents, tells an old price like the new one, tears rows apart, and leaves out what fields hold.
  */
-export function textOf(root: Element, isName = false): string {
+export function textOf(root: Element, view: View, reading = readPage(root), controls: Element[] = []): string {
+  const indexes = new Map(controls.map((control, index) => [control, index]));
+  const { cells, restOf, firstOf } = tablesOf(reading);
   const page = new PageText();
-  const tree = shownTree(root);
-  const cells = cellsOfTables(tree);
-  /** With how many cells of each have come. */
-  const styledRows = new Map<Element[], number>();
-  let last: { cell?: Cell; text?: Text } | undefined;
-  /** Since the last text. */
-  let gap = "";
 
-  function write(words: string, cell: Cell | undefined, isStruck: boolean, text?: Text) {
-    page.add(gapBefore(cell, text), words, isStruck);
-    last = { cell, text };
-    gap = "";
-  }
-
-  function gapBefore(cell: Cell | undefined, text?: Text): string {
-    const before = last?.cell;
-    const column = cell?.column ?? 0;
-    const newLine = `\n${"\t".repeat(column)}`;
-    if (cell?.row !== before?.row || (before && column < before.column)) return newLine;
-    if (before && column > before.column) {
-      const isBelow = cell?.isLayout && last?.text && text && !page.goesOn(last.text, text);
-      return isBelow ? newLine : "\t".repeat(column - before.column);
-    }
-    if (cell && gap.includes("\n")) return cell.isLayout ? newLine : " / ";
-    return gap || (last?.text && text ? page.gapOnLine(last.text, text) : "");
-  }
-
-  function readText(text: Text, isKept: boolean, cell: Cell | undefined, isStruck: boolean) {
-    const words = text.data.trim();
-    const start = words ? text.data.indexOf(words) : text.data.length;
-    const addBlank = (blank: string) => {
-      if (isKept) gap += blank;
-      else if (blank) gap ||= " ";
-    };
-    addBlank(text.data.slice(0, start));
-    if (!words || page.boxesOf(text).length === 0) return;
-    const lines = isKept && !cell ? words : words.replace(isKept ? /\s*\n\s*/g : /\s+/g, isKept ? " / " : " ");
-    write(lines, cell, isStruck, text);
-    addBlank(text.data.slice(start + words.length));
-  }
-
-  function readField(field: Element, cell: Cell | undefined, isStruck: boolean) {
-    // Among plain boxes, the next figure would take the place of an empty one that is left out. One for searching a list
-    // is empty beside what has been chosen there.
-    const content = shownTextOf(field).trim() || (field.matches("[role=combobox]") ? "" : "___");
-    // Component libraries keep a choice's code in an unseen field beside its name.
-    if (!content || !field.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return;
-    gap ||= " ";
-    write(cell ? content.replace(/\s*\n\s*/g, " / ") : content, cell, isStruck);
-    gap = " ";
-  }
-
-  function styledCell(element: Element): Cell | undefined {
-    const parent = parentOf(element);
-    const row = (parent && tree.get(parent)?.boxes) ?? [];
-    if (row.length === 1) return undefined;
-    const column = styledRows.get(row) ?? 0;
-    styledRows.set(row, column + 1);
-    return { row, column, isLayout: true };
-  }
-
-  function read(element: Element, cellAround: Cell | undefined, isStruckAround: boolean) {
-    const shown = tree.get(element);
-    if (!shown) return;
+  function read(element: Element, boxes: DOMRect[], around: Around) {
     const style = getComputedStyle(element);
-    const { display } = style;
-    if (!isName && isOnlySpoken(element, style)) return;
-    const cell = cells.get(element) ?? (display === "table-cell" ? styledCell(element) : undefined) ?? cellAround;
-    const isStruck = isStruckIn(style, isStruckAround);
-    const isBlock = !/^(inline|contents|ruby|table-cell)/.test(display) || element.localName === "br";
-    if (isBlock) gap = "\n";
-    if (element instanceof HTMLSelectElement) {
-      for (const { label, selected } of element.options) {
-        gap = "\n";
-        write(selected && !isName ? `${TICK} ${label}` : label, cell, isStruck);
-      }
-      gap = "\n";
-    } else {
-      if (!isName && element.matches(VALUE_FIELD)) readField(element, cell, isStruck);
-      for (const node of shown.nodes) {
-        if (node instanceof Element) read(node, cell, isStruck);
-        else if (node instanceof Text && style.visibility === "visible")
-          readText(node, style.whiteSpaceCollapse !== "collapse", cell, isStruck);
-      }
+    const isHidden = around.isHidden || hidesAll(element, style, view);
+    // A line goes on into what stands in it, but not into a box of its own, by which pages keep a new price free of it.
+    const isStruckAround = around.isStruck && !style.display.startsWith("inline-");
+    const isStruck = isStruckAround || style.textDecorationLine.includes("line-through");
+    const cell = cells.get(element) ?? around.cell;
+    const isRead = (box: DOMRect) =>
+      view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, element)));
+    const write = (whole: string, place: Place) => {
+      const text = whole.replaceAll(MARK, " ").trim();
+      const isShown = !isHidden && style.visibility === "visible" && place.boxes.some(isRead);
+      if (!text || !isShown) return;
+      page.write(view === "screen" ? startOf(text, MAX_TEXT_LENGTH) : text, { ...place, cell }, isStruck);
+    };
+
+    const index = indexes.get(element);
+    if (index !== undefined) page.write(MARK + index, { boxes: [shownPartOf(element).getBoundingClientRect()], cell });
+    write(ownTextOf(element, reading, view, index !== undefined), { boxes });
+    if (element.localName === "br") page.endLine();
+
+    const rest = restOf.get(element) ?? [];
+    const parts = [element, ...rest].flatMap(childrenOf).flatMap((node) => partOf(node, reading) ?? []);
+    if (rest.length > 0) parts.sort((one, other) => leftOf(one) - leftOf(other));
+    for (const { node, boxes } of asTheyLie(parts)) {
+      if (node instanceof Text) {
+        const isCollapsed = style.whiteSpaceCollapse === "collapse";
+        write(isCollapsed ? node.data.replace(/\s+/g, " ") : node.data, { boxes, text: node });
+      } else if (!firstOf.has(node)) read(node, boxes, { cell, isStruck, isHidden });
     }
-    if (isBlock) gap = "\n";
+    if (index !== undefined) page.add("]");
   }
 
-  read(root, undefined, false);
-  return page.end();
+  read(root, [root.getBoundingClientRect()], {});
+  return page.end().replaceAll(MARK, "@[");
 }
 
-function cellsOfTables(tree: Map<Element, Shown>): Map<Element, Cell> {
-  const cells = new Map<Element, Cell>();
-  const tables = [...tree.keys()].filter((it) => it.matches("table"));
-  const layouts = new Set(tables.map((table) => closestShown(parentOf(table), ROWS)));
-  for (const [row, placed] of cellsByRow(tree.keys())) {
-    // A page that is laid out by a table, or a title above its columns, keeps its lines.
-    if (placed.length === 1) continue;
-    const isLayout = layouts.has(row);
-    for (const [column, cell] of placed.entries()) if (cell) cells.set(cell, { row, column, isLayout });
-  }
-  for (const row of rowsOfBoxes(tree)) {
-    for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: true });
-  }
-  return cells;
+export function startOf(text: string, length: number): string {
+  return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
 }
 
-/** Pages hide so what is only for screen readers, such as a price that stands beside it once more. */
-function isOnlySpoken(element: Element, { overflow }: CSSStyleDeclaration): boolean {
+let range: Range | undefined;
+
+/** Nothing, when it isn't shown. */
+function partOf(node: Node, reading: PageReading): Part | undefined {
+  if (node instanceof Element) return reading.spans.has(node) ? { node, boxes: [boxOf(node, reading)] } : undefined;
+  const start = node instanceof Text ? node.data.search(/\S/) : -1;
+  if (!(node instanceof Text) || start < 0) return undefined;
+  // The browser keeps each one up to date, so one for every text would slow the page down.
+  range ??= document.createRange();
+  range.setStart(node, start);
+  range.setEnd(node, node.data.trimEnd().length);
+  const boxes = [...range.getClientRects()];
+  return boxes.length > 0 ? { node, boxes } : undefined;
+}
+
+/** What a field holds, or what is said of a thing without a text in it, such as a picture's name. */
+function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, isMarked: boolean): string {
+  const last = texts[(spans.get(element)?.to ?? 0) - 1];
+  const said = last?.source === element && /title|alt|label/.test(last.kind ?? "") ? last.text : "";
+  if (view === "name") return said;
+  if (isMarked || !element.matches(VALUE_FIELD)) return contentOf(element) || said;
+  // Component libraries keep a choice's code in an unseen field beside its name.
+  if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return "";
+  if (element instanceof HTMLSelectElement) {
+    return Array.from(element.options, ({ label, selected }) => (selected ? `${TICK} ${label}` : label)).join(" / ");
+  }
+  // Among plain boxes, the next figure would take the place of an empty one that is left out. One for searching a list is
+  // empty beside what has been chosen there.
+  return contentOf(element)?.trim() || (element.role === "combobox" ? "" : "___");
+}
+
+/** Long lists draw new rows into old ones, and so not in their order. What lies over others, such as a menu, stays in it. */
+function asTheyLie(parts: Part[]): Part[] {
+  const sorted: Part[] = [];
+  for (const part of parts) {
+    let at = sorted.length;
+    while (liesAbove(part, sorted[at - 1])) at--;
+    sorted.splice(at, 0, part);
+  }
+  return sorted;
+}
+
+function liesAbove(part: Part, other: Part | undefined): boolean {
+  const [start, end, above] = [part.boxes[0], part.boxes.at(-1), other?.boxes[0]];
+  if (!other || !start || !end || !above || end.bottom > above.top) return false;
+  return start.left < above.right && above.left < start.right && positionOf(part) === positionOf(other);
+}
+
+const positionOf = ({ node }: Part) => (node instanceof Element ? getComputedStyle(node).position : "static");
+const leftOf = ({ boxes }: Part) => boxes[0]?.left ?? 0;
+
+/** Whoever reads the whole page can unfold or scroll to what is in it. What is only for screen readers is there once more. */
+function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, view: View): boolean {
+  // How a body cuts off its content is how the window does.
+  if (view === "name" || element === document.body) return false;
+  if (view === "screen" && opacity === "0") return true;
   if (!/hidden|clip/.test(overflow)) return false;
   const { width, height } = element.getBoundingClientRect();
-  return width <= 1 && height <= 1;
+  return (view === "page" ? Math.max(width, height) : Math.min(width, height)) <= 1;
+}
+
+/** A wide table is read as a whole, but not a drawer that is closed. */
+function isNearScreen(box: DOMRect, element: Element): boolean {
+  const isFar = box.bottom <= -innerHeight || box.top >= innerHeight;
+  return !isFar && (!liesBeside(box) || canComeIn(element, box));
 }

@@ -1,6 +1,6 @@
 import delay from "./delay.page.ts";
 import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
-import type { FieldContent, PreparedField } from "./pageScriptTerms.ts";
+import type { FieldContent, PreparedField } from "./pageAnswers.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */

@@ -1,0 +1,128 @@
+import { ROWS } from "#shared/cellsByRow.page.ts";
+import { childrenOf, parentOf } from "#shared/shownTree.page.ts";
+import { controlsOnPage } from "./controlsOnPage.page.ts";
+import { labelOf } from "./elementNames.page.ts";
+import { type PageReading, type ReadText, textsIn, wordsOf } from "./readPage.page.ts";
+import { restOfRow } from "./tableRows.page.ts";
+
+/** A control, or what else lies at a point, with what tells it from others of its name. */
+export interface Seen {
+  element: Element;
+  label: string;
+  hasNamesakes: boolean;
+  /** The list item, table row or card in which it stands alone. */
+  row?: Element;
+  /** What belongs to several rows, such as an order's number above its items. Without a row, the headings above it. */
+  titles: Element[];
+}
+
+const ITEMS = `li, [role=listitem], [role=row], tr:not(:has(table))`;
+const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
+
+/** Some among all controls of the page. */
+export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
+  const seen = new Map<Element, Seen>();
+  for (const [label, namesakes] of Map.groupBy(new Set([...all, ...wanted]), labelOf)) {
+    /** How many of them each part of the page holds. */
+    const counts = new Map<Element, number>();
+    for (const holder of namesakes.flatMap((it) => [it, ...ancestorsOf(it)])) {
+      counts.set(holder, (counts.get(holder) ?? 0) + 1);
+    }
+    const hasNamesakes = namesakes.length > 1;
+    for (const element of namesakes.filter((it) => wanted.includes(it))) {
+      seen.set(element, { element, label, hasNamesakes, ...rowOf(element, counts, hasNamesakes) });
+    }
+  }
+  return wanted.flatMap((it) => seen.get(it) ?? []);
+}
+
+/** The texts of its row, and those above that. Without a row only the headings. */
+export function textsAround({ row, titles }: Seen, reading: PageReading) {
+  const textsOf = (parts: Element[]): ReadText[] => parts.flatMap((it) => textsIn(it, reading));
+  return { above: textsOf(titles), inRow: row ? textsOf([row, ...restOfRow(row, reading)]) : [] };
+}
+
+/** For the user and the model: the row, or the headings, apart from the control itself. */
+export function wordsBeside(seen: Seen, reading: PageReading): string {
+  const own = new Set(textsIn(seen.element, reading));
+  const { above, inRow } = textsAround(seen, reading);
+  return wordsOf([...above, ...inRow].filter((text) => !own.has(text)));
+}
+
+/** All that stands under the same heading, or on the whole page. */
+export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReading): string {
+  const own = spans.get(element) ?? { from: 0, to: 0 };
+  const headings = [...spans].flatMap(([it, span]) => (it.matches(HEADINGS) ? span.from : []));
+  const above = headings.findLast((from) => from <= own.from);
+  const next = headings.find((from) => from >= own.to);
+  return wordsOf(above === undefined ? texts : texts.slice(above, next));
+}
+
+/** As they are shown: a component has places for what it is given. */
+export function ancestorsOf(element: Element): Element[] {
+  const ancestors: Element[] = [];
+  for (let above = parentOf(element); above; above = parentOf(above)) ancestors.push(above);
+  return ancestors;
+}
+
+const partsOf = (element: Element | null) =>
+  element ? childrenOf(element).filter((node): node is Element => node instanceof Element) : [];
+
+function rowOf(control: Element, counts: ReadonlyMap<Element, number>, hasNamesakes: boolean) {
+  const path = [control, ...ancestorsOf(control)];
+  const alone = path.filter((it) => counts.get(it) === 1);
+  const items = alone.filter((it) => it.matches(ITEMS));
+  // A menu's item may hold a menu.
+  const row = items.at(hasNamesakes ? -1 : 0) ?? alone.slice(1).findLast((it) => isCard(it, counts));
+  if (!row) return { titles: headingsAbove(control) };
+  const around = path.slice(path.indexOf(row) + 1);
+  const list = around.find((it) => counts.get(it) === counts.get(document.documentElement));
+  const inCard = around
+    .slice(0, list && around.indexOf(list))
+    .flatMap(partsOf)
+    .filter((it) => !counts.has(it));
+  const title = list && titleAmong(partsOf(list), path, counts);
+  return { row, titles: title ? [title, ...inCard] : inCard };
+}
+
+/** One of several of a kind. */
+function isCard(part: Element, counts: ReadonlyMap<Element, number>): boolean {
+  const isLike = (other: Element) =>
+    other !== part &&
+    counts.has(other) &&
+    other.localName === part.localName &&
+    (part.classList.length === 0 || [...part.classList].some((name) => other.classList.contains(name)));
+  return partsOf(parentOf(part)).some(isLike);
+}
+
+/** Some lists have titles between their rows. One above all of them tells none apart, and may count them. */
+function titleAmong(children: Element[], path: Element[], counts: ReadonlyMap<Element, number>): Element | undefined {
+  const isTitle = (it: Element) => !counts.has(it) && (it.matches(HEADINGS) || hasOneCell(it));
+  const first = children.findIndex((it) => counts.has(it));
+  const last = children.findLastIndex((it) => counts.has(it));
+  if (!children.slice(first, last).some(isTitle)) return undefined;
+  const own = children.findIndex((it) => path.includes(it));
+  return children.slice(0, own).findLast(isTitle);
+}
+
+const hasOneCell = (row: Element) =>
+  row.matches(ROWS) && [...row.children].filter((cell) => cell.textContent.trim()).length === 1;
+
+/** Those under which it stands, the nearest first. */
+function headingsAbove(control: Element): Element[] {
+  const found: Element[] = [];
+  for (const heading of [...document.querySelectorAll(HEADINGS)].reverse()) {
+    const isAbove = heading.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING;
+    const isOuter = found.every((inner) => levelOf(heading) < levelOf(inner));
+    if (isAbove && isOuter && partOf(heading)?.contains(control)) found.push(heading);
+  }
+  return found;
+}
+
+/** A heading tells of what it shares a box with: that of a card, or of a list to the side, of nothing else. */
+function partOf(heading: Element): Element | null {
+  const box = heading.parentElement;
+  return box?.textContent.trim() === heading.textContent.trim() ? partOf(box) : box;
+}
+
+const levelOf = (heading: Element) => Number(heading.ariaLevel ?? heading.localName.slice(1)) || 2;
