@@ -12,6 +12,9 @@ export function keepCursor(press: MouseEvent): void {
   if (isFieldInUse() && isOnControl(press)) press.preventDefault();
 }
 
+/** For `initialFocus`: a popup that the pointer opens, or merely passes, leaves the cursor with somebody who is writing. */
+export const byKeyboard = (interaction: string): boolean => interaction === "keyboard";
+
 /** For a popup. It hands the keys back to the text that had them when it opened, or else to its button. */
 export function useWayBack() {
   const popup = useRef<HTMLElement>(null);

@@ -72,7 +72,8 @@ test("rows follow launches that nobody clicked, and the dialog shows only for a 
   const { tell, bridge } = await showPage();
   await tell({ type: "runtime:launching", target: S1 });
   await pass(399);
-  expect([dialogText(), button("Launch").disabled]).toEqual([undefined, true]);
+  await press("Launch");
+  expect([dialogText(), bridge("openRuntime").mock.calls]).toEqual([undefined, []]);
   await tell({ type: "runtime:running", target: S1 });
   await pass(1000);
   await press("Switch");

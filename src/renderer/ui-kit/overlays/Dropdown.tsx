@@ -11,7 +11,7 @@ import {
 } from "react";
 import { cn } from "../cn.ts";
 import { Button } from "../controls/Button.tsx";
-import { keepCursor, useWayBack } from "../cursorInText.ts";
+import { byKeyboard, keepCursor, useWayBack } from "../cursorInText.ts";
 import type { PropsOf } from "../PropsOf.ts";
 import { useControllableState } from "../useControllableState.ts";
 import { useLatest } from "../useLatest.ts";
@@ -54,8 +54,6 @@ export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<Pop
 /** Long enough for the pointer to cross the gap between trigger and popup. */
 const HOVER_CLOSE_DELAY_MS = 80;
 
-/** A popup that the pointer merely passes must not take the focus from a field in which someone is typing. */
-const byKeyboard = (interaction: string) => interaction === "keyboard";
 const HOVER_FOCUS = { initialFocus: byKeyboard, finalFocus: byKeyboard };
 
 const HoverHandlers = createContext<{ onMouseEnter(): void; onMouseLeave(): void } | undefined>(undefined);

@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { cn } from "../../ui-kit/cn.ts";
+import { byKeyboard } from "../../ui-kit/cursorInText.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui-kit/overlays/Popover.tsx";
 import { CountBadge } from "../navigation/CountBadge.tsx";
 import { RailCaption } from "../navigation/RailCaption.tsx";
@@ -36,6 +37,7 @@ export function NotificationButton({ collapsed }: { collapsed: boolean }) {
         align={collapsed ? "end" : "center"}
         sideOffset={8}
         className="max-h-(--available-height) w-110 gap-0 overflow-clip p-0"
+        initialFocus={byKeyboard}
       >
         <NotificationPanel />
       </PopoverContent>

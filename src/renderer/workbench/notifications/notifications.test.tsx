@@ -95,6 +95,20 @@ test("news go into a list that nobody reads, and are only announced to somebody 
   expect([titles().length, screen.queryByText(/new notification/)]).toEqual([4, null]);
 });
 
+test("whoever looks at the list while writing goes on writing, and marks nothing as read", async () => {
+  await showBell([message(1)]);
+  render(<textarea />);
+  const field = screen.getByRole("textbox");
+  for (let look = 0; look < 2; look++) {
+    field.focus();
+    fireEvent.click(screen.getByRole("button", { name: /Open notifications/ }), { detail: 1 });
+    await pass(100);
+    expect([titles(), document.activeElement]).toEqual([["News 1"], field]);
+    fireEvent.keyDown(field, { key: "Escape" });
+    await pass(100);
+  }
+});
+
 test("a refused mark takes back only itself, and nothing in another company", async () => {
   const { answers, callsTo } = await showBell([message(1), message(2), message(3)]);
   await click(/Open notifications/);

@@ -28,7 +28,8 @@ export function DecisionCard(props: DecisionCardProps) {
     for (const text of texts) text.setSelectionRange(text.value.length, text.value.length);
     // Or the card itself, never one of its buttons: a key meant for the message must not decide anything.
     const begun = texts.find((text) => text.value || text.matches("[data-own-answer]"));
-    if (isFocusFree()) (begun ?? card.current)?.focus({ preventScroll: true });
+    if (isFocusFree() || document.activeElement === card.current)
+      (begun ?? card.current)?.focus({ preventScroll: true });
   }, [page]);
 
   const body = useRef<HTMLDivElement>(null);

@@ -82,6 +82,13 @@ describe("questions", () => {
     ]);
   });
 
+  test("so it is when the question before was answered by the pointer", async () => {
+    showWaiting([makeQuestionCard({ id: "one" }), makeQuestionCard({ id: "free", options: [] })]);
+    await click(/Germany/);
+    await userEvent.keyboard("By Friday");
+    expect(screen.getByRole("textbox")).toHaveValue("By Friday");
+  });
+
   test.each([
     ["Remember: refund them all.", true],
     ["https://shop.example/a", undefined],

@@ -5,6 +5,7 @@ import { lookupFileType } from "../../../files/lookupFileType.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
+import { byKeyboard } from "../../../ui-kit/cursorInText.ts";
 import { Tabs } from "../../../ui-kit/navigation/Tabs.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
 import type { SessionContextStrip } from "../../runtime/transport/normalizeListings.ts";
@@ -70,7 +71,7 @@ export function ContextFilesPopover({ files, open, onOpenChange, onOpenFile, onR
         aria-label={t("context.files")}
         className="p-0 text-sm"
         // It also opens by itself, for a new file, while somebody may be typing.
-        initialFocus={(openedBy) => openedBy === "keyboard"}
+        initialFocus={byKeyboard}
       >
         <Tabs variant="underline" items={tabs} value={shownKind} onValueChange={setShownKind} listClassName="px-3" />
       </PopoverContent>

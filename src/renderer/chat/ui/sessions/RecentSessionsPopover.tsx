@@ -2,6 +2,7 @@ import { ClockCounterClockwiseIcon } from "@phosphor-icons/react/ClockCounterClo
 import { useRef, useState } from "react";
 import { useTexts, useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
+import { byKeyboard } from "../../../ui-kit/cursorInText.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
 import { ChatHeaderIconButton } from "../panel/ChatHeaderIconButton.tsx";
 import { usePrepareVisit } from "../panel/usePressedVisit.ts";
@@ -44,6 +45,7 @@ export function RecentSessionsPopover(props: RecentSessionsPopoverProps) {
         sideOffset={0}
         aria-label={t("chat.chatHistory")}
         className="max-h-(--available-height) w-70 gap-0 p-0 text-sm"
+        initialFocus={byKeyboard}
       >
         <RecentSessionsList
           currentSessionId={currentSessionId}

@@ -115,7 +115,7 @@ function StoreActions({ store, status, companyName, onClearCache }: StoreRowProp
         variant="outline"
         className="w-24 enabled:text-primary aria-busy:text-primary"
         loading={status === "launching"}
-        disabled={status !== "idle" || !envId}
+        disabled={status === "closing" || !envId}
         onClick={() => requestLaunch({ kind: "store", storeId, envId: envId ?? undefined, display })}
       >
         {t("launch")}
