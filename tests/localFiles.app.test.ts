@@ -180,7 +180,7 @@ test("a link to the end of what has been read of a long document so far still ge
   const { page, home } = app;
   const paragraphs = (count: number) => range(count).map((it) => `Paragraph ${it}. ${"Sales rose. ".repeat(20)}`);
   const report = join(home, "long.md");
-  const blocks = ["[Stock](#stock)", ...paragraphs(20), "## Stock", ...paragraphs(60)];
+  const blocks = ["[See the stock](#stock)", ...paragraphs(20), "## Stock", ...paragraphs(60)];
   writeFileSync(report, blocks.join("\n\n"));
   // Null asks for the blocks after the first.
   await page.evaluate(() => {
@@ -193,7 +193,7 @@ test("a link to the end of what has been read of a long document so far still ge
   });
 
   await openFile(app, report);
-  await clickOn(page, "Stock");
+  await clickOn(page, "See the stock");
   await untilShown(page, "Paragraph 3.");
   await page.waitFor(`${LIST} h2`);
   expect(await topRow(page)).not.toBe("Stock");

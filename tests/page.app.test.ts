@@ -104,8 +104,10 @@ test("losing the network keeps the workbench; a start without it says so, and go
   const app = await launchSignedIn();
   // By keyboard, and before the companies are there.
   const letThemCome = app.services.addFault({ path: "/identity/v1/auth/workspaces", delayMs: 60_000 });
-  await app.page.click("[data-slot=account-button]");
-  for (const key of ["ArrowDown", "ArrowRight"]) await app.page.press(key);
+  await app.page.evaluate(() => document.querySelector<HTMLElement>("[data-slot=account-button]")?.focus());
+  await app.page.press("Enter");
+  await app.page.waitFor("[role=menuitem][data-highlighted]");
+  await app.page.press("ArrowRight");
   await untilShown(app.page, "Loading organizations");
   letThemCome();
   await untilShown(app.page, "Beta Trading");
