@@ -15,12 +15,15 @@ export function keepCursor(press: MouseEvent): void {
 /** For `initialFocus`: a popup that the pointer opens, or merely passes, leaves the cursor with somebody who is writing. */
 export const byKeyboard = (interaction: string): boolean => interaction === "keyboard";
 
-/** For a popup. It hands the keys back to the text that had them when it opened, or else to its button. */
+/** For a popup. It hands the keys back to the text that had them, or that its button belongs to, or else to its button. */
 export function useWayBack() {
   const popup = useRef<HTMLElement>(null);
   const text = useRef<HTMLElement>(null);
+  const message = useRef<HTMLElement>(null);
   const noteOpening = useCallback(() => {
-    text.current = isFieldInUse() ? (document.activeElement as HTMLElement) : null;
+    const focused = document.activeElement as HTMLElement;
+    text.current = isFieldInUse() ? focused : null;
+    message.current = focused.closest("[data-slot=message]")?.querySelector<HTMLElement>("[role=textbox]") ?? null;
   }, []);
   const ref = useCallback(
     (element: HTMLElement | null) => {
@@ -34,7 +37,7 @@ export function useWayBack() {
     noteOpening,
     ref,
     // Whoever has gone on elsewhere stays there.
-    finalFocus: () => isFocusFree() && (text.current ?? true),
+    finalFocus: () => isFocusFree() && (text.current ?? message.current ?? true),
     /** Where there is only something to choose, a letter or a space is meant for that text. It closes the popup. */
     onKeyDownCapture(event: KeyboardEvent) {
       const { key, ctrlKey, metaKey, altKey, currentTarget } = event;

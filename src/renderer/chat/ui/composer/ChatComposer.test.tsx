@@ -2,6 +2,7 @@ import { act, fireEvent, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ChatComposerDraft } from "#shared/localData/chatComposerDraft.ts";
+import { AuthorizationPreferencePicker } from "./authorization/AuthorizationPreferencePicker.tsx";
 import { field, paste, press, showComposer, type } from "./composer.fixture.tsx";
 import { decodeComposerDraft, encodeComposerDraft } from "./drafts/composerDraftCodec.ts";
 import { joinDrafts } from "./drafts/joinDrafts.ts";
@@ -453,11 +454,14 @@ test("plan mode outlasts a message, and a session mode goes with one only", asyn
   ]);
 });
 
-test("whoever chooses from the plus by keyboard writes on in the message", async () => {
-  showComposer();
-  screen.getByRole("button", { name: "Add attachment" }).focus();
+test.each([
+  ["Add attachment", /Add files/],
+  ["Authorization preference", /Request approval/],
+])("whoever chooses from “%s” by keyboard writes on in the message", async (button, first) => {
+  showComposer({ authorizationControl: <AuthorizationPreferencePicker value="auto_execute" onChange={() => {}} /> });
+  screen.getByRole("button", { name: button }).focus();
   await userEvent.keyboard("{Enter}");
-  await expect.poll(() => document.activeElement).toBe(screen.queryByRole("menuitem", { name: "Add files" }));
+  await expect.poll(() => document.activeElement).toBe(screen.queryByRole("menuitem", { name: first }));
   await userEvent.keyboard("{ArrowUp}{Enter}");
   await expect.poll(() => screen.queryByRole("menu")).toBeNull();
   expect(screen.getByRole("textbox")).toHaveFocus();

@@ -59,6 +59,7 @@ export function ChatComposer(props: ChatComposerProps) {
   return (
     <div
       role="none"
+      data-slot={isForm ? undefined : "message"}
       onMouseDown={keepWriting}
       hidden={isCovered && !isKept}
       className={cn("@container/composer w-full", isCovered && "pt-1")}

@@ -66,10 +66,9 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
         aria-current={isActive || undefined}
         className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left"
         onPointerDown={() => !isActive && actions.prepare(sessionId)}
-        onClick={({ detail }) => {
+        onClick={() => {
           if (!isActive) actions.select(sessionId);
-          // By keyboard, one stays in the list.
-          if (detail > 0) leadToChat();
+          leadToChat();
         }}
       >
         <SessionStatusMark session={session} />

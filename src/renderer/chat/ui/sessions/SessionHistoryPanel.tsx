@@ -69,10 +69,9 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
         <Button
           variant="ghost"
           className="justify-start px-2.5 text-primary"
-          onClick={({ detail }) => {
+          onClick={() => {
             onNewSession();
-            // By keyboard, one stays in the list.
-            if (detail > 0) leadToChat();
+            leadToChat();
           }}
         >
           {t("session.newSession")}
