@@ -586,11 +586,16 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
   ]);
 });
 
-test("a snapshot reads the last row on the screen as a whole, with the cents that begin below its edge", async () => {
-  const { ask } =
-    await onForm(`<div style="position: absolute; top: calc(100vh - 20px); line-height: 1; white-space: nowrap">
-    Tea <b style="font-size: 60px">$13</b><small style="font-size: 10px">.49</small></div>`);
-  expect(Object(await ask("browser_snapshot")).text).toBe("Tea $13.49");
+test.each([
+  [
+    "small cents",
+    `<p>Tea <b style="font-size: 60px">$13</b><small style="font-size: 10px">.49</small></p>`,
+    "Tea $13.49",
+  ],
+  ["a second line", "<table><tr><td>Tea<td>$13<p>Cancelled</p></table>", "Tea\t$13 / Cancelled"],
+])("a snapshot has all of the last row on the screen: %s", async (_, row, text) => {
+  const { ask } = await onForm(`<div style="position: absolute; top: calc(100vh - 35px)">${row}</div>`);
+  expect(Object(await ask("browser_snapshot")).text).toBe(text);
 });
 
 test("a message that has gone by the next look is told then, whatever came before it, and only once", async () => {

@@ -20,7 +20,7 @@ type View = "page" | "screen" | "name";
 
 /** What an element passes on to all that stands in it. */
 interface Around {
-  /** Whose lines are read as a whole: small cents may begin below the screen's edge, where their price doesn't. */
+  /** A cell or paragraph that begins on the screen is read on below it, such as "Cancelled" or small cents under a price. */
   block: DOMRect;
   cell?: Cell;
   isStruck?: boolean;
@@ -49,7 +49,8 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     const isStruckAround = around.isStruck && !style.display.startsWith("inline-");
     const isStruck = isStruckAround || style.textDecorationLine.includes("line-through");
     const cell = cells.get(element) ?? around.cell;
-    const block = /^(inline|contents)$/.test(style.display) ? around.block : boxOf(element, reading);
+    const isInBlock = /^(inline|contents)$/.test(style.display) || around.cell?.isLayout === false;
+    const block = isInBlock ? around.block : boxOf(element, reading);
     const isRead = (box: DOMRect) =>
       view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, block, element)));
     const write = (whole: string, place: Place) => {
@@ -148,6 +149,6 @@ function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, 
 
 /** A wide table is read as a whole, but not a drawer that is closed. */
 function isNearScreen(box: DOMRect, block: DOMRect, element: Element): boolean {
-  const isFar = box.bottom <= -innerHeight || block.top >= innerHeight;
+  const isFar = box.bottom <= -innerHeight || block.top >= innerHeight || box.top >= 2 * innerHeight;
   return !isFar && (!liesBeside(box) || canComeIn(element, box));
 }
