@@ -586,6 +586,18 @@ test("a snapshot tells the screen as a person reads it, with errors and empty ce
   ]);
 });
 
+test.each([
+  [
+    "small cents",
+    `<p>Tea <b style="font-size: 60px">$13</b><small style="font-size: 10px">.49</small></p>`,
+    "Tea $13.49",
+  ],
+  ["a second line", "<table><tr><td>Tea<td>$13<p>Cancelled</p></table>", "Tea\t$13 / Cancelled"],
+])("a snapshot has all of the last row on the screen: %s", async (_, row, text) => {
+  const { ask } = await onForm(`<div style="position: absolute; top: calc(100vh - 35px)">${row}</div>`);
+  expect(Object(await ask("browser_snapshot")).text).toBe(text);
+});
+
 test("a message that has gone by the next look is told then, whatever came before it, and only once", async () => {
   const { ask } = await onForm(`<p>Price 5</p><button onclick="setTimeout(() => {
     note.innerHTML = '<p>${"It counts in all markets. ".repeat(20)}</p><b>Not saved</b>: the price is missing';
@@ -1437,27 +1449,40 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
 });
 
-test("a link to a new tab opens in this one, and says where, unless somebody has typed here", async () => {
+test("a link to a new tab opens in this one, unless the person or the agent has written something here", async () => {
   const { ask, evaluate } = await onForm(`<input autofocus><a href="/orders" target="_blank">Orders</a>`);
   const { browser } = chromium;
   const [{ pageId }] = Object(await ask("browser_tabs"));
-  await withPageSession(browser.connection, pageId, (sessionId) =>
-    browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId),
-  );
+  const orders = async () => (await browser.listPages()).find(({ url }) => url.endsWith("/orders"))?.pageId;
   const click = async () => {
     await ask("browser_snapshot");
-    return ask("browser_click", { elementIndex: 1 });
+    expect(await ask("browser_click", { elementIndex: 1 })).toEqual({ url: "https://shop.test/orders" });
+    await expect.poll(orders).toBeDefined();
+    return orders();
   };
-  const orders = async () => (await browser.listPages()).find(({ url }) => url.endsWith("/orders"))?.pageId;
-  expect(await click()).toBeUndefined();
-  await expect.poll(orders).toBeDefined();
-  expect(await orders()).not.toBe(pageId);
-  await browser.closePage(String(await orders()));
-
-  await evaluate("location.reload()");
-  await expect.poll(() => evaluate("document.querySelector('input')?.value")).toBe("");
-  expect(await click()).toEqual({ url: "https://shop.test/orders" });
-  await expect.poll(orders).toBe(pageId);
+  const typed = [
+    () =>
+      withPageSession(browser.connection, pageId, (sessionId) =>
+        browser.connection.send("Input.insertText", { text: "Dear Ann" }, sessionId),
+      ),
+    async () => {
+      await ask("browser_snapshot");
+      await ask("browser_type", { elementIndex: 0, text: "Dear Ann" });
+    },
+  ];
+  for (const type of typed) {
+    await type();
+    // Each time: a look at an order sends nothing.
+    for (let time = 0; time < 2; time++) {
+      const opened = await click();
+      expect(opened).not.toBe(pageId);
+      await browser.closePage(String(opened));
+      await expect.poll(orders).toBeUndefined();
+    }
+    await evaluate("location.reload()");
+    await expect.poll(() => evaluate("document.querySelector('input')?.value")).toBe("");
+  }
+  expect(await click()).toBe(pageId);
 });
 
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {

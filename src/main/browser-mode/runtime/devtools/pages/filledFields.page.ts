@@ -7,7 +7,7 @@ import { isSameText } from "./typing.page.ts";
 
 const KEY = Symbol.for("korvane.filled");
 const SENDS =
-  ":is(a, button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
+  ":is(a:not([target=_blank i]), button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
 
 /** What the agent has typed and not yet sent, by field. */
 export function filledFields(): Map<Element, string> {

@@ -37,10 +37,9 @@ export default {
 
   openHere(point) {
     const link = innermostAt(point)?.closest<HTMLAnchorElement>("a[target=_blank i]");
-    // What somebody has written here would go with the page.
-    if (!link || personHasTyped()) return undefined;
-    link.target = "_self";
-    return link.href;
+    // What the person or the agent has written here would go with the page.
+    if (link && !personHasTyped() && filledFields().size === 0) link.target = "_self";
+    return link?.href;
   },
 
   describeTarget(target) {

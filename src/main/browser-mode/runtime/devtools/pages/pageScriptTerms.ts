@@ -24,7 +24,7 @@ export interface PageActions {
   holdsTypedText(): boolean;
   /** The one that the agent has filled in. */
   leaveField(): void;
-  /** A new tab would take the keyboard from whoever types elsewhere. Gives the address of a link that is kept from it. */
+  /** A new tab would take the keyboard from whoever types elsewhere. Gives the address of a link to one. */
   openHere(point: Point): string | undefined;
   /** Fails when that is no longer what the agent has seen, or has named by `beside`, as do the next two and `prepareField`. */
   describeTarget(

@@ -20,6 +20,8 @@ type View = "page" | "screen" | "name";
 
 /** What an element passes on to all that stands in it. */
 interface Around {
+  /** A cell or paragraph that begins on the screen is read on below it, such as "Cancelled" or small cents under a price. */
+  block: DOMRect;
   cell?: Cell;
   isStruck?: boolean;
   isHidden?: boolean;
@@ -47,8 +49,10 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     const isStruckAround = around.isStruck && !style.display.startsWith("inline-");
     const isStruck = isStruckAround || style.textDecorationLine.includes("line-through");
     const cell = cells.get(element) ?? around.cell;
+    const isInBlock = /^(inline|contents)$/.test(style.display) || around.cell?.isLayout === false;
+    const block = isInBlock ? around.block : boxOf(element, reading);
     const isRead = (box: DOMRect) =>
-      view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, element)));
+      view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, block, element)));
     const write = (whole: string, place: Place) => {
       const text = whole.replaceAll(MARK, " ").trim();
       const isShown = !isHidden && style.visibility === "visible" && place.boxes.some(isRead);
@@ -68,12 +72,13 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
       if (node instanceof Text) {
         const isCollapsed = style.whiteSpaceCollapse === "collapse";
         write(isCollapsed ? node.data.replace(/\s+/g, " ") : node.data, { boxes, text: node });
-      } else if (!firstOf.has(node)) read(node, boxes, { cell, isStruck, isHidden });
+      } else if (!firstOf.has(node)) read(node, boxes, { block, cell, isStruck, isHidden });
     }
     if (index !== undefined) page.add("]");
   }
 
-  read(root, [root.getBoundingClientRect()], {});
+  const block = root.getBoundingClientRect();
+  read(root, [block], { block });
   return page.end().replaceAll(MARK, "@[");
 }
 
@@ -143,7 +148,7 @@ function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, 
 }
 
 /** A wide table is read as a whole, but not a drawer that is closed. */
-function isNearScreen(box: DOMRect, element: Element): boolean {
-  const isFar = box.bottom <= -innerHeight || box.top >= innerHeight;
+function isNearScreen(box: DOMRect, block: DOMRect, element: Element): boolean {
+  const isFar = box.bottom <= -innerHeight || block.top >= innerHeight || box.top >= 2 * innerHeight;
   return !isFar && (!liesBeside(box) || canComeIn(element, box));
 }
