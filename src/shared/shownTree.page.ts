@@ -14,6 +14,12 @@ export function parentOf(node: Element | Text): Element | null {
   return assignedSlot ?? (parentNode instanceof ShadowRoot ? parentNode.host : node.parentElement);
 }
 
+export function ancestorsOf(element: Element): Element[] {
+  const ancestors: Element[] = [];
+  for (let above = parentOf(element); above; above = parentOf(above)) ancestors.push(above);
+  return ancestors;
+}
+
 /** As `closest`, but also out of components. */
 export function closestShown(element: Element | null, selectors: string): Element | null {
   let found = element;

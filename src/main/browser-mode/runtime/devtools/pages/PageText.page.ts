@@ -72,8 +72,8 @@ function goesOn(last: Place, next: Place): boolean {
   if (!end || !start) return false;
   const areBothTexts = last.text && next.text;
   // What is folded up may lie over the text below it.
-  const isApart = !areBothTexts || start.left > end.right - 1 || start.right < end.left + 1;
-  if (isApart && (isBeside(end, start) || isBeside(start, end))) return true;
+  const mayGoOn = !areBothTexts || areApart(end, start);
+  if (mayGoOn && (isBeside(end, start) || isBeside(start, end))) return true;
   return Boolean(areBothTexts) && blockOf(last.text) === blockOf(next.text);
 }
 
@@ -96,6 +96,9 @@ export function isBeside({ top, bottom }: DOMRect, other: DOMRect): boolean {
   const middle = (other.top + other.bottom) / 2;
   return middle >= top && middle <= bottom;
 }
+
+/** Neither lies over the other. */
+export const areApart = (one: DOMRect, other: DOMRect) => other.left > one.right - 1 || other.right < one.left + 1;
 
 function blockOf(text: Text | undefined): Element | null {
   let block = text ? parentOf(text) : null;

@@ -1,4 +1,5 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
+import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
@@ -12,7 +13,7 @@ import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
-import { ancestorsOf, wordsBeside } from "./seenControls.page.ts";
+import { wordsBeside } from "./seenControls.page.ts";
 import { startOf, textOf } from "./textOf.page.ts";
 
 const MAX_ELEMENTS = 300;

@@ -15,4 +15,5 @@ export function namesIn(beside: string): RegExp[] {
   });
 }
 
-export const says = (text: string, names: RegExp[]) => names.every((name) => name.test(text));
+/** Whether all of them are in that text. Without a name, none is. */
+export const says = (text: string, names: RegExp[]) => names.length > 0 && names.every((name) => name.test(text));

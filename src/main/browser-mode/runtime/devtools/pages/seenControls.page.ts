@@ -1,9 +1,9 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { childrenOf, parentOf } from "#shared/shownTree.page.ts";
+import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage } from "./controlsOnPage.page.ts";
 import { labelOf } from "./elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "./readPage.page.ts";
-import { restOfRow } from "./tableRows.page.ts";
+import { partsOfRow } from "./tableRows.page.ts";
 
 /** A control, or what else lies at a point, with what tells it from others of its name. */
 export interface Seen {
@@ -39,7 +39,7 @@ export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
 /** The texts of its row, and those above that. Without a row only the headings. */
 export function textsAround({ row, titles }: Seen, reading: PageReading) {
   const textsOf = (parts: Element[]): ReadText[] => parts.flatMap((it) => textsIn(it, reading));
-  return { above: textsOf(titles), inRow: row ? textsOf([row, ...restOfRow(row, reading)]) : [] };
+  return { above: textsOf(titles), inRow: row ? textsOf(partsOfRow(row, reading)) : [] };
 }
 
 /** For the user and the model: the row, or the headings, apart from the control itself. */
@@ -56,13 +56,6 @@ export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReadi
   const above = headings.findLast((from) => from <= own.from);
   const next = headings.find((from) => from >= own.to);
   return wordsOf(above === undefined ? texts : texts.slice(above, next));
-}
-
-/** As they are shown: a component has places for what it is given. */
-export function ancestorsOf(element: Element): Element[] {
-  const ancestors: Element[] = [];
-  for (let above = parentOf(element); above; above = parentOf(above)) ancestors.push(above);
-  return ancestors;
 }
 
 const partsOf = (element: Element | null) =>

@@ -1,60 +1,56 @@
 import { cellsByRow, ROWS } from "#shared/cellsByRow.page.ts";
-import { closestShown, parentOf } from "#shared/shownTree.page.ts";
 import type { Cell } from "./PageText.page.ts";
 import { boxOf, isEmpty, type PageReading } from "./readPage.page.ts";
 import { rowsOfBoxes } from "./rowsOfBoxes.page.ts";
 
-/** The cells of all tables. A row may go on in other tables beside it, as with columns that stay in place. */
+/** The cells of all tables, and of each row its parts. */
 export function tablesOf(reading: PageReading) {
-  const cells = new Map<Element, Cell>();
-  /** By the first part of each row, its others, and the other way round. */
-  const restOf = new Map<Element, Element[]>();
-  const firstOf = new Map<Element, Element>();
-  const inParts: { cell: Element; row: Element; left: number }[] = [];
-  const elements = [...reading.spans.keys()];
-  const layouts = new Set(elements.flatMap((it) => (it.matches("table") ? closestShown(parentOf(it), ROWS) : [])));
-  for (const [row, placed] of cellsByRow(elements)) {
-    const first = firstOf.get(row) ?? row;
-    if (first === row) restOf.set(row, restOfRow(row, reading));
-    const rest = restOf.get(first) ?? [];
-    for (const other of rest) firstOf.set(other, first);
-    for (const [column, cell] of placed.entries()) {
-      if (cell && rest.length > 0) inParts.push({ cell, row: first, left: Math.round(boxOf(cell, reading).left) });
-      // A page that is laid out by a table, or a title above its columns, keeps its lines.
-      else if (cell && placed.length > 1) cells.set(cell, { row, column, isLayout: layouts.has(row) });
-    }
+  const rows = cellsByRow(reading.spans.keys());
+  const partsOf = new Map<Element, Element[]>();
+  for (const row of rows.keys()) {
+    const parts = partsOf.get(row) ?? partsOfRow(row, reading);
+    for (const part of parts) partsOf.set(part, parts);
   }
-  // Some parts repeat all columns, hidden, and others have only their own.
-  const lefts = new Set(inParts.flatMap(({ cell, left }) => (isEmpty(cell, reading) ? [] : left)));
-  for (const { cell, row, left } of inParts) {
-    cells.set(cell, { row, column: [...lefts].filter((other) => other < left).length });
+  const isInParts = (row: Element) => (partsOf.get(row)?.length ?? 0) > 1;
+  // Some parts repeat all columns, hidden, and others have only their own: where a cell lies tells its column.
+  const leftOf = (cell: Element) => Math.round(boxOf(cell, reading).left);
+  const inParts = [...rows].flatMap(([row, placed]) => (isInParts(row) ? placed.flatMap((cell) => cell ?? []) : []));
+  const lefts = new Set(inParts.filter((cell) => !isEmpty(cell, reading)).map(leftOf));
+  const columnAt = (left: number) => [...lefts].filter((other) => other < left).length;
+
+  const cells = new Map<Element, Cell>();
+  for (const [row, placed] of rows) {
+    const isLayout = row.querySelector("table") !== null;
+    for (const [column, cell] of placed.entries()) {
+      if (cell && isInParts(row)) cells.set(cell, { row: partsOf.get(row), column: columnAt(leftOf(cell)) });
+      // A page that is laid out by a table, or a title above its columns, keeps its lines.
+      else if (cell && placed.length > 1) cells.set(cell, { row, column, isLayout });
+    }
   }
   for (const row of rowsOfBoxes(reading)) {
     for (const [column, cell] of row.entries()) cells.set(cell, { row, column, isLayout: true });
   }
-  return { cells, restOf, firstOf };
+  return { cells, partsOf };
 }
 
-/** What stands beside a part of a row in other tables, as columns do that stay in place. Each may touch only the next one. */
-export function restOfRow(part: Element, reading: PageReading): Element[] {
-  const own = part.closest(ROWS);
-  if (!own) return [];
+/** A row may go on in tables beside its own, as with columns that stay in place. Each part touches the next one. */
+export function partsOfRow(row: Element, reading: PageReading): Element[] {
+  if (!row.matches(ROWS)) return [row];
   // Measuring them takes time, and few need it.
-  const topOf = (row: Element) => Math.round(boxOf(row, reading).top);
+  const topOf = (it: Element) => Math.round(boxOf(it, reading).top);
   reading.rowsByTop ??= Map.groupBy(
     [...reading.spans.keys()].filter((it) => it.matches(ROWS)),
     topOf,
   );
-  const found = new Set([own]);
-  for (const one of found) {
-    for (const other of reading.rowsByTop.get(topOf(one)) ?? []) if (isOneRow(one, other, reading)) found.add(other);
+  const parts = new Set([row]);
+  for (const part of parts) {
+    for (const other of reading.rowsByTop.get(topOf(row)) ?? []) if (isOneRow(part, other, reading)) parts.add(other);
   }
-  return [...found].slice(1);
+  return [...parts];
 }
 
 function isOneRow(one: Element, other: Element, reading: PageReading): boolean {
   if (one.contains(other) || other.contains(one)) return false;
   const [a, b] = [boxOf(one, reading), boxOf(other, reading)];
-  const isAtOneHeight = Math.round(a.top) === Math.round(b.top) && Math.round(a.height) === Math.round(b.height);
-  return isAtOneHeight && a.height > 0 && a.left <= b.right && b.left <= a.right;
+  return a.height > 0 && Math.round(a.height) === Math.round(b.height) && a.left <= b.right && b.left <= a.right;
 }

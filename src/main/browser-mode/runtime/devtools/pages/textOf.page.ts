@@ -39,7 +39,7 @@ interface Part {
  */
 export function textOf(root: Element, view: View, reading = readPage(root), controls: Element[] = []): string {
   const indexes = new Map(controls.map((control, index) => [control, index]));
-  const { cells, restOf, firstOf } = tablesOf(reading);
+  const { cells, partsOf } = tablesOf(reading);
   const page = new PageText();
 
   function read(element: Element, boxes: DOMRect[], around: Around) {
@@ -65,14 +65,15 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     write(ownTextOf(element, reading, view, index !== undefined), { boxes });
     if (element.localName === "br") page.endLine();
 
-    const rest = restOf.get(element) ?? [];
-    const parts = [element, ...rest].flatMap(childrenOf).flatMap((node) => partOf(node, reading) ?? []);
-    if (rest.length > 0) parts.sort((one, other) => leftOf(one) - leftOf(other));
+    // A row that goes on in other tables is read as a whole where it begins.
+    const row = partsOf.get(element) ?? [element];
+    const parts = (row[0] === element ? row : []).flatMap(childrenOf).flatMap((node) => partOf(node, reading) ?? []);
+    if (row.length > 1) parts.sort((one, other) => leftOf(one) - leftOf(other));
     for (const { node, boxes } of asTheyLie(parts)) {
       if (node instanceof Text) {
         const isCollapsed = style.whiteSpaceCollapse === "collapse";
         write(isCollapsed ? node.data.replace(/\s+/g, " ") : node.data, { boxes, text: node });
-      } else if (!firstOf.has(node)) read(node, boxes, { block, cell, isStruck, isHidden });
+      } else read(node, boxes, { block, cell, isStruck, isHidden });
     }
     if (index !== undefined) page.add("]");
   }
