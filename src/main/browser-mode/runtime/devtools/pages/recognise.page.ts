@@ -55,8 +55,9 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const saysTheSame = (it: Seen) => {
     const [texts, earlier] = [textsAround(it, now), textsAround(seen, before)];
     // An order's head that names it may go on telling other things.
-    const isSameAbove = says(wordsOf(texts.above), names) || holdsAll(texts.above, earlier.above);
-    return isSameAbove && holdsAll(texts.inRow, earlier.inRow);
+    if (says(wordsOf(texts.above), names)) return holdsAll(texts.inRow, earlier.inRow);
+    // The last item of an order has its number in its own row.
+    return holdsAll([...texts.above, ...texts.inRow], [...earlier.above, ...earlier.inRow]);
   };
   const isMeant = (it: Seen) =>
     isNamed(it, now, names) ||
@@ -68,7 +69,7 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const found = rows.length > 1 ? rows.filter(saysTheSame) : rows;
   if (found.includes(seen)) return seen;
   // A customer may have two orders: only a text that no other row had leads on to another element.
-  const mayHaveMoved = !isThere || !others.some((it) => isNamed(it, before, names));
+  const mayHaveMoved = !isThere || (isNamed(seen, before, names) && !others.some((it) => isNamed(it, before, names)));
   return mayHaveMoved && found.length === 1 ? found[0] : undefined;
 }
 

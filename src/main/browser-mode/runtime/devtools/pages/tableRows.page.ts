@@ -20,7 +20,7 @@ export function tablesOf(reading: PageReading) {
 
   const cells = new Map<Element, Cell>();
   for (const [row, placed] of rows) {
-    const isLayout = row.querySelector("table") !== null;
+    const isLayout = [...row.querySelectorAll("table")].some((it) => reading.spans.has(it));
     for (const [column, cell] of placed.entries()) {
       if (cell && isInParts(row)) cells.set(cell, { row: partsOf.get(row), column: columnAt(leftOf(cell)) });
       // A page that is laid out by a table, or a title above its columns, keeps its lines.
@@ -34,19 +34,20 @@ export function tablesOf(reading: PageReading) {
 }
 
 /** A row may go on in tables beside its own, as with columns that stay in place. Each part touches the next one. */
-export function partsOfRow(row: Element, reading: PageReading): Element[] {
-  if (!row.matches(ROWS)) return [row];
+export function partsOfRow(part: Element, reading: PageReading): Element[] {
+  const row = part.closest(ROWS);
+  if (!row) return [part];
   // Measuring them takes time, and few need it.
   const topOf = (it: Element) => Math.round(boxOf(it, reading).top);
   reading.rowsByTop ??= Map.groupBy(
     [...reading.spans.keys()].filter((it) => it.matches(ROWS)),
     topOf,
   );
-  const parts = new Set([row]);
-  for (const part of parts) {
-    for (const other of reading.rowsByTop.get(topOf(row)) ?? []) if (isOneRow(part, other, reading)) parts.add(other);
+  const rows = new Set([row]);
+  for (const one of rows) {
+    for (const other of reading.rowsByTop.get(topOf(row)) ?? []) if (isOneRow(one, other, reading)) rows.add(other);
   }
-  return [...parts];
+  return [part, ...[...rows].slice(1)];
 }
 
 function isOneRow(one: Element, other: Element, reading: PageReading): boolean {
