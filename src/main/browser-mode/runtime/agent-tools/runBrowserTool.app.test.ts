@@ -1485,6 +1485,40 @@ test("a link to a new tab opens in this one, unless the person or the agent has 
   expect(await click()).toBe(pageId);
 });
 
+const buttons = (id: string) =>
+  ["Edit", "Edit"].map((name) => `<td><button onclick="did.push('${id}')">${name}</button>`).join("");
+const columnInPlace = `<style>table { position: absolute; top: 9px; border-spacing: 0 } td { height: 40px; width: 90px }</style>
+  <table style="left: 0"><tr><td id="first">#17<tr><td>#18</table>
+  <table style="left: 90px"><tr>${buttons("#17")}<tr>${buttons("#18")}</table>`;
+const orders = `<ul><li>#17 <button onclick="did.push('#17')">Ship</button><li>#18 <button onclick="did.push('#18')">Ship</button></ul>`;
+const anItem = (name: string) => `<div>${name} <button onclick="did.push('${name}')">Refund</button></div>`;
+const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
+
+test.each([
+  ["whose number stands in a column that stays in place", columnInPlace, "0", "#17", ["#17"]],
+  ["whose number has changed there", columnInPlace, "first.textContent = '#16'", undefined, []],
+  [
+    "of an order that has come since, with the number of another one",
+    orders,
+    `document.querySelector("ul").append(Object.assign(document.createElement("li"), { innerHTML: "#19 <button onclick=did.push(19)>Ship" }))`,
+    "#19",
+    [],
+  ],
+  [
+    "of an item that is left of two, drawn anew",
+    items,
+    `document.querySelector("ul").innerHTML = \`<li>#17 ${anItem("Mug")}\``,
+    undefined,
+    ["Mug"],
+  ],
+])("a press finds the button %s, or refuses", async (_, html, change, beside, did) => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>${html}`);
+  await ask("browser_snapshot");
+  await evaluate(change);
+  await ask("browser_click", { elementIndex: 0, beside }).catch(() => {});
+  expect(await evaluate("did")).toEqual(did);
+});
+
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
     `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,
