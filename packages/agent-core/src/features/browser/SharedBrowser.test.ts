@@ -19,8 +19,9 @@ function openBrowser(...pageIds: string[]) {
   }
   function inTurn(sessionId: string, logicalTurnId = "1", more: object = {}) {
     const turn = { sessionId, logicalTurnId, taskId: null, ...more };
-    const store = { turns: { latestOf: () => ({ status: sessionId }) } };
-    const run = { turn, store, say: wordingFor("en"), signal: new AbortController().signal, ...more };
+    // The run's own store refuses once it is over.
+    const services = { store: { turns: { latestOf: () => ({ status: sessionId }) } } };
+    const run = { turn, services, say: wordingFor("en"), signal: new AbortController().signal, ...more };
     return browser.askFor(run as object as ToolRun, ask);
   }
   return { inTurn, pageIds, closed, asked: () => asked.splice(0) };

@@ -121,7 +121,7 @@ export class SharedBrowser {
   /** Nobody goes on where a sub-agent has worked, unless that waits for the user. */
   #endChild(run: ToolRun): void {
     const place = this.#places.get(ownerOf(run));
-    if (!run.parent || !place || run.store.turns.latestOf(run.turn.sessionId)?.status === "waiting") return;
+    if (!run.parent || !place || run.services.store.turns.latestOf(run.turn.sessionId)?.status === "waiting") return;
     this.#places.delete(ownerOf(run));
     place.ownIds.forEach(this.closeTab);
   }
