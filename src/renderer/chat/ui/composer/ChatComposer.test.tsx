@@ -467,6 +467,20 @@ test.each([
   expect(screen.getByRole("textbox")).toHaveFocus();
 });
 
+test("the first skill behind the plus is marked at once, so that Enter chooses it", async () => {
+  const { payload } = showComposer({ skills });
+  screen.getByRole("button", { name: "Add attachment" }).focus();
+  for (const [keys = "", marked] of [
+    ["{Enter}", "Add files"],
+    ["{ArrowDown}{Enter}", "reviews"],
+  ]) {
+    await userEvent.keyboard(keys);
+    await expect.poll(() => document.activeElement?.textContent).toBe(marked);
+  }
+  await userEvent.keyboard("{Enter}");
+  expect(payload().text).toBe("/reviews");
+});
+
 test("neither the same draft again nor a late echo of its own undoes typing", async () => {
   const stored = { text: "Raise", data: {} };
   const { payload, change, onDraftChange } = showComposer({ restoreDraft: stored });

@@ -1,14 +1,13 @@
-import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { ListChecksIcon } from "@phosphor-icons/react/ListChecks";
 import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { PuzzlePieceIcon } from "@phosphor-icons/react/PuzzlePiece";
-import { type RefObject, useState } from "react";
+import type { RefObject } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
-import { cn } from "../../../../ui-kit/cn.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
 import { isFocusFree } from "../../../../ui-kit/fieldInUse.ts";
 import { Dropdown } from "../../../../ui-kit/overlays/Dropdown.tsx";
+import { DropdownMenuSub, DropdownMenuSubTrigger } from "../../../../ui-kit/overlays/DropdownMenu.tsx";
 import { Tooltip } from "../../../../ui-kit/overlays/Tooltip.tsx";
 import type { SkillChoice } from "../pickers/SkillChoice.ts";
 import { SkillList } from "../pickers/SkillList.tsx";
@@ -33,51 +32,42 @@ const ICON = { "aria-hidden": true, size: 16, className: "shrink-0 text-gray-600
 export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
   const { anchorRef, side, skills, onPickFile, onSelectSkill, onSelectPlan, planModeDisabled, hidePlanMode } = props;
   const { t } = useTranslation("chat");
-  const [view, setView] = useState<"actions" | "skills">("actions");
-
-  function showSkills() {
-    setView("skills");
-    skills.startOver();
-  }
-
+  const popup = { anchor: anchorRef, placement: `${side}-start` } as const;
   const trigger = (
     <IconButton label={t("editor.addAttachment")} className="data-popup-open:bg-gray-100">
       <PlusIcon aria-hidden size={18} />
     </IconButton>
   );
   return (
-    <Dropdown.Root modal={false} onOpenChange={(open) => open && setView("actions")}>
+    <Dropdown.Root modal={false} onOpenChange={(open) => open && skills.startOver()}>
       <Dropdown.Trigger render={trigger} />
       <Dropdown.Popup
-        anchor={anchorRef}
+        {...popup}
         // What was chosen belongs to the message, also by keyboard.
         finalFocus={() => void (isFocusFree() && props.focusEditor())}
-        placement={`${side}-start`}
-        className={cn("w-(--anchor-width)", view === "skills" && "p-0")}
+        className="w-(--anchor-width) has-data-popup-open:pointer-events-none has-data-popup-open:opacity-0"
       >
-        {view === "skills" ? (
-          <SkillList inMenu choice={skills} onSelect={onSelectSkill} />
-        ) : (
-          <>
-            <Dropdown.Item onClick={onPickFile}>
-              <PaperclipIcon {...ICON} />
-              {t("editor.addFiles")}
+        <Dropdown.Item onClick={onPickFile}>
+          <PaperclipIcon {...ICON} />
+          {t("editor.addFiles")}
+        </Dropdown.Item>
+        <DropdownMenuSub closeParentOnEsc>
+          <DropdownMenuSubTrigger openOnHover={false} className="min-h-8 text-sm data-highlighted:bg-accent">
+            <PuzzlePieceIcon {...ICON} />
+            {t("editor.skills")}
+          </DropdownMenuSubTrigger>
+          <Dropdown.Popup {...popup} className="w-(--anchor-width) p-0">
+            <SkillList inMenu choice={skills} onSelect={onSelectSkill} />
+          </Dropdown.Popup>
+        </DropdownMenuSub>
+        {!hidePlanMode && (
+          <Tooltip content={planModeDisabled && t("editor.planModeUnsupported")}>
+            <Dropdown.Item disabled={planModeDisabled} onClick={onSelectPlan}>
+              <ListChecksIcon {...ICON} />
+              {t("editor.planMode")}
+              <span className="truncate text-gray-500 text-xs">{t("editor.planModeDescription")}</span>
             </Dropdown.Item>
-            <Dropdown.Item closeOnClick={false} onClick={showSkills}>
-              <PuzzlePieceIcon {...ICON} />
-              {t("editor.skills")}
-              <CaretRightIcon aria-hidden size={12} weight="bold" className="ml-auto text-gray-500" />
-            </Dropdown.Item>
-            {!hidePlanMode && (
-              <Tooltip content={planModeDisabled && t("editor.planModeUnsupported")}>
-                <Dropdown.Item disabled={planModeDisabled} onClick={onSelectPlan}>
-                  <ListChecksIcon {...ICON} />
-                  {t("editor.planMode")}
-                  <span className="truncate text-gray-500 text-xs">{t("editor.planModeDescription")}</span>
-                </Dropdown.Item>
-              </Tooltip>
-            )}
-          </>
+          </Tooltip>
         )}
       </Dropdown.Popup>
     </Dropdown.Root>

@@ -73,26 +73,25 @@ function SkillRow({ skill, inMenu, highlighted, onSelect }: SkillRowProps) {
   const row = {
     "aria-description": description || undefined,
     onClick: () => onSelect(skill),
+    // The tooltip is for the pointer: on the row itself it would open by keyboard too, over the rows beside it.
     children: (
-      <>
-        <PuzzlePieceIcon aria-hidden size={16} />
-        <span className={cn("truncate", description && "max-w-1/2 shrink-0")}>{name}</span>
-        {description && (
-          <span aria-hidden className="truncate text-gray-500 text-xs">
-            {description}
-          </span>
-        )}
-      </>
+      <Tooltip content={description} placement="right" delay={300}>
+        <span className="flex size-full items-center gap-2">
+          <PuzzlePieceIcon aria-hidden size={16} />
+          <span className={cn("truncate", description && "max-w-1/2 shrink-0")}>{name}</span>
+          {description && (
+            <span aria-hidden className="truncate text-gray-500 text-xs">
+              {description}
+            </span>
+          )}
+        </span>
+      </Tooltip>
     ),
   };
-  return (
-    <Tooltip content={description} placement="right" delay={300}>
-      {inMenu ? (
-        <Dropdown.Item className={cn(PICKER_ROW, "focus-visible:outline-none!")} {...row} />
-      ) : (
-        <PickerRow ref={highlighted ? scrollIntoList : undefined} highlighted={highlighted} {...row} />
-      )}
-    </Tooltip>
+  return inMenu ? (
+    <Dropdown.Item className={cn(PICKER_ROW, "focus-visible:outline-none!")} {...row} />
+  ) : (
+    <PickerRow ref={highlighted ? scrollIntoList : undefined} highlighted={highlighted} {...row} />
   );
 }
 
