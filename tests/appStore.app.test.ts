@@ -4,7 +4,7 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { MESSAGE_FIELD } from "./composerInWindow.ts";
 import { hiddenStops } from "./hiddenStops.ts";
 import { FORM, formField, openTemplate } from "./homeInWindow.ts";
-import { logOut, openCompanyList, openPage } from "./navigationInWindow.ts";
+import { logOut, openCompanyList, openPage, SHOWN_PAGE } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
 import { launchWithPanel, SHOWN_TAB, sendInNewSession, THREAD, textOf, untilReads } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -140,27 +140,29 @@ test("an application's new skills are fetched, and then work; its accounts and d
   await untilReads(page, "[role=dialog]", "ann@example.com");
 }, 120_000);
 
-const PAGE = "[role=tabpanel]:not([hidden])";
 const OUTAGE = { path: "*", drop: "before" } as const;
 
 async function retry(page: TestPage, failure: string, answer: string): Promise<void> {
-  await untilReads(page, `${PAGE} [role=alert]`, failure);
-  await page.click(`${PAGE} [role=alert] button`);
-  await untilReads(page, PAGE, answer);
+  await untilReads(page, `${SHOWN_PAGE} [role=alert]`, failure);
+  await page.click(`${SHOWN_PAGE} [role=alert] button`);
+  await untilReads(page, SHOWN_PAGE, answer);
 }
 
 test("what is opened while the services are away says so, keeps what was typed, and fills after Retry", async () => {
   const { page, services } = await launch();
+  // The window asks for the applications by itself, at once after the sign-in.
+  services.addFault({ ...OUTAGE, path: "*/app/list" });
+  await page.reload();
   await page.waitFor(MESSAGE_FIELD);
-  const endOutage = services.addFault(OUTAGE);
+  services.addFault(OUTAGE);
   await openPage(page, "appstore");
-  await page.click(`${PAGE} input`);
+  await page.click(`${SHOWN_PAGE} input`);
   await page.type("tik");
   await openPage(page, "settings");
   await openPage(page, "browser");
   await openCompanyList(page);
   await untilShown(page, "Unable to load organizations");
-  endOutage();
+  services.clearFaults();
   await page.click("[data-slot=dropdown-menu-sub-content] [role=menuitem]");
   await untilShown(page, "Beta Trading");
   await page.press("Escape");
@@ -171,7 +173,7 @@ test("what is opened while the services are away says so, keeps what was typed, 
   await retry(page, "Failed to load", "Display Name");
   await openPage(page, "appstore");
   await retry(page, "Unable to load applications", "TikTok Shop");
-  expect(await textOf(page, PAGE)).not.toContain("Vendor Central");
+  expect(await textOf(page, SHOWN_PAGE)).not.toContain("Vendor Central");
 
   await openPage(page, "home");
   const endSecondOutage = services.addFault(OUTAGE);
@@ -188,8 +190,8 @@ test("what is opened while the services are away says so, keeps what was typed, 
   const endThirdOutage = services.addFault(OUTAGE);
   await clickOn(page, "Business");
   await page.click("[data-business-menu=orders]");
-  await untilReads(page, `${PAGE} [role=alert]`, "Please check your network settings");
+  await untilReads(page, `${SHOWN_PAGE} [role=alert]`, "Please check your network settings");
   endThirdOutage();
-  await page.click(`${PAGE} [role=alert] button`);
-  await page.waitFor(`${PAGE} iframe[data-loaded]`);
+  await page.click(`${SHOWN_PAGE} [role=alert] button`);
+  await page.waitFor(`${SHOWN_PAGE} iframe[data-loaded]`);
 });

@@ -6,14 +6,13 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, patiently, run } from "./chatInWindow.ts";
 import { composerContent, focusComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
-import { logOut, openCompanyList, openPage, switchCompany } from "./navigationInWindow.ts";
+import { logOut, openCompanyList, openPage, SHOWN_PAGE, switchCompany } from "./navigationInWindow.ts";
 import { clickOn, untilGone, untilShown } from "./onScreen.ts";
 import { launchWithPanel, SHOWN_TAB, sendInNewSession, THREAD, untilReads } from "./panelInWindow.ts";
 import { reportedCodes } from "./processWatching.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
 const TREE = "nav[aria-label=Analysis]";
-const SHOWN_PAGE = "[role=tabpanel]:not([hidden])";
 const LOADED_FRAME = `${SHOWN_PAGE} iframe[data-loaded]`;
 const launch = shareKorvane({ signIn: true, env: { KORVANE_AGENT_SEED: "demo" } }, launchWithPanel);
 const ANN = { accountId: "a1", companyId: "c1" };

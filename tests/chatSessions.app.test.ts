@@ -7,7 +7,7 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, orderFault, run } from "./chatInWindow.ts";
 import { ASSISTANT, composerContent, focusComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
-import { openPage } from "./navigationInWindow.ts";
+import { openPage, SHOWN_PAGE } from "./navigationInWindow.ts";
 import { clickOn, untilShown } from "./onScreen.ts";
 import {
   CARD,
@@ -26,9 +26,8 @@ import { pressControl } from "./threadInWindow.ts";
 
 const PENNANT = '[aria-label="Waiting for you"] svg';
 const HEADER = `${ASSISTANT} header`;
-const PAGE = "[role=tabpanel]:not([hidden])";
-const EDITOR = `${PAGE} [role=textbox]`;
-const ALERT = `${PAGE} [role=alert]`;
+const EDITOR = `${SHOWN_PAGE} [role=textbox]`;
+const ALERT = `${SHOWN_PAGE} [role=alert]`;
 const TABS = "[data-slot=tab-bar] [role=tab]";
 const APPROVE = `${CARD} [data-slot=option]:enabled`;
 const MESSAGE_AREA = `${ASSISTANT} [role=textbox]`;
@@ -215,13 +214,13 @@ test("a plan is edited in its tab, outlasts a failed save, and is carried out as
 
   await page.click(`${THREAD} button[aria-label^="Open plan"]`);
   await untilReads(page, `${EDITOR} strong`, "重要：");
-  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
+  expect(await accessibilityFaults(page, SHOWN_PAGE)).toEqual([]);
 
   // No file can take a folder's place.
   rmSync(planPath);
   mkdirSync(planPath);
   await addToStep(1, " Leave out flasks.");
-  await page.click(`${PAGE} header`);
+  await page.click(`${SHOWN_PAGE} header`);
   await untilReads(page, ALERT, "Could not save the plan. Retry before continuing.");
   await page.click(APPROVE);
   await untilReads(page, CARD, "Could not submit the plan decision.");
@@ -241,8 +240,8 @@ test("a plan is edited in its tab, outlasts a failed save, and is carried out as
   await pressControl(page, "Retry", CARD);
   await untilReads(page, THREAD, "for one week. Start on Monday.");
   expect(await textOf(page, THREAD)).toContain("last autumn. Leave out flasks.");
-  await untilReads(page, `${PAGE} header`, "Read-only");
-  await untilReads(page, PAGE, "Start on Monday.");
+  await untilReads(page, `${SHOWN_PAGE} header`, "Read-only");
+  await untilReads(page, SHOWN_PAGE, "Start on Monday.");
   expect(await textOf(page, EDITOR)).toBeNull();
 });
 
@@ -267,24 +266,24 @@ test("an approval over forty listings is read in one tab, and its results name t
   const tabCount = () => page.evaluate((tabs: string) => document.querySelectorAll(tabs).length, TABS);
   await sendFromComposer(page, "approve listings");
   await pressControl(page, "View in tab", CARD);
-  await untilReads(page, PAGE, "SKU-1040");
-  expect(await textOf(page, `${PAGE} [aria-label="Steel flask, white"]`)).toMatch(/20\.90 → 18\.81.*Unit price/s);
-  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
+  await untilReads(page, SHOWN_PAGE, "SKU-1040");
+  expect(await textOf(page, `${SHOWN_PAGE} [aria-label="Steel flask, white"]`)).toMatch(/20\.90 → 18\.81.*Unit price/s);
+  expect(await accessibilityFaults(page, SHOWN_PAGE)).toEqual([]);
   const withApproval = await tabCount();
 
   await pressControl(page, "Allow", CARD);
   await pressControl(page, "View details", THREAD);
-  await untilReads(page, `${PAGE} summary`, "Partially completed · 37/40");
+  await untilReads(page, `${SHOWN_PAGE} summary`, "Partially completed · 37/40");
   const targetsThatFailed = (within: string) =>
     [...document.querySelectorAll(`${within} details section`)]
       .filter((target) => target.querySelector("[data-slot=badge]")?.textContent === "Failed")
       .map((target) => `${target.querySelector("h3")?.textContent}: ${target.querySelector("p")?.textContent}`);
-  expect(await page.evaluate(targetsThatFailed, PAGE)).toEqual([
+  expect(await page.evaluate(targetsThatFailed, SHOWN_PAGE)).toEqual([
     "Steel flask, blue SKU-1004: The price is below the listing's minimum price.",
     "Lunch box, green SKU-1018: A running deal locks the price.",
     "Door mat, green SKU-1033: The listing is suppressed.",
   ]);
-  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
+  expect(await accessibilityFaults(page, SHOWN_PAGE)).toEqual([]);
 
   // The decided approval leads to the tab that its card opened.
   await page.click(`${THREAD} button[aria-label^="Execution"][aria-expanded=false]`);

@@ -15,6 +15,9 @@ type AccountItem =
   | "contact-us"
   | "logout";
 
+/** Of the tab in front. Some pages have tabs of their own, which only a page around them hides. */
+export const SHOWN_PAGE = "[role=tabpanel]:not([hidden], [hidden] *)";
+
 /** Waits until the workbench can be used. The page's own content may still be loading afterwards. */
 export async function openPage(page: TestPage, place: Place): Promise<void> {
   if (place === "settings") await chooseFromAccountMenu(page, place);

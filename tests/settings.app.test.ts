@@ -4,21 +4,20 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, orderFault, patiently, run, snapshot } from "./chatInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { openPage } from "./navigationInWindow.ts";
+import { openPage, SHOWN_PAGE } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 
-const PAGE = "[role=tabpanel]:not([hidden])";
 const DIALOG = "[data-slot=dialog-popup]";
 const SECTIONS = ["general", "usage", "personalization", "data-transfer", "notifications"] as const;
 
 const showSection = ({ page }: Korvane, section: (typeof SECTIONS)[number]) =>
-  page.click(`${PAGE} nav button:nth-of-type(${SECTIONS.indexOf(section) + 1})`);
+  page.click(`${SHOWN_PAGE} nav button:nth-of-type(${SECTIONS.indexOf(section) + 1})`);
 
 /** From the section's first list. */
 async function choose({ page }: Korvane, option: "Auto" | "English" | "Simplified Chinese"): Promise<void> {
   await page.evaluate(() => document.querySelector("[data-test-select]")?.removeAttribute("data-test-select"));
   const markFirst = (lists: string) => document.querySelector(lists)?.toggleAttribute("data-test-select") ?? false;
-  await expect.poll(() => page.evaluate(markFirst, `${PAGE} [role=combobox]:enabled`)).toBe(true);
+  await expect.poll(() => page.evaluate(markFirst, `${SHOWN_PAGE} [role=combobox]:enabled`)).toBe(true);
   await page.click("[data-test-select]");
   await page.click(`[role=option]:nth-child(${["Auto", "English", "Simplified Chinese"].indexOf(option) + 1})`);
 }
@@ -59,7 +58,7 @@ async function uploadPicture({ page, services }: Korvane): Promise<void> {
     const chooser = document.querySelector<HTMLInputElement>(input);
     if (chooser) chooser.files = chosen.files;
     chooser?.dispatchEvent(new Event("change", { bubbles: true }));
-  }, `${PAGE} input[type=file]`);
+  }, `${SHOWN_PAGE} input[type=file]`);
   await untilShown(page, "Upload Avatar");
   expect(await accessibilityFaults(page, DIALOG)).toEqual([]);
   await clickOn(page, "Save Changes");
@@ -84,9 +83,9 @@ async function readUsage(app: Korvane): Promise<void> {
   services.addFault({ path: "*/usage/distribution", status: 500, times: 1 });
   await showSection(app, "usage");
   for (const text of ["Failed to load data", "/ 5,000", "korvane-swift"]) await untilShown(page, text);
-  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
+  expect(await accessibilityFaults(page, SHOWN_PAGE)).toEqual([]);
   await clickOn(page, "Retry");
-  await page.waitFor(`${PAGE} .recharts-bar-rectangle`);
+  await page.waitFor(`${SHOWN_PAGE} .recharts-bar-rectangle`);
 }
 
 async function personalize(app: Korvane): Promise<void> {
@@ -95,7 +94,7 @@ async function personalize(app: Korvane): Promise<void> {
   await choose(app, "Simplified Chinese");
   await expectAnswer(app, CHINESE);
   expect(await screenText(page)).toContain("Response Language");
-  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
+  expect(await accessibilityFaults(page, SHOWN_PAGE)).toEqual([]);
 
   await run(app, chatRequest("remember I ship on Mondays"));
   await clickOn(page, "Manage");
@@ -120,7 +119,7 @@ async function exportTo(path: string, app: Korvane): Promise<void> {
   const { page, test } = app;
   await showSection(app, "data-transfer");
   await untilShown(page, "1 个账号 · 1 个企业");
-  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
+  expect(await accessibilityFaults(page, SHOWN_PAGE)).toEqual([]);
   await test.answer("save", path);
   await clickOn(page, "导出本地数据");
   await expect.poll(() => screenText(page), patiently).toContain("本地数据已导出。");
@@ -134,7 +133,7 @@ async function importFrom(path: string, app: Korvane): Promise<void> {
   await test.answer("open", [path]);
   await clickOn(page, "Select backup file");
   await untilShown(page, "This import will replace this device's transferable data.");
-  await page.click(`${PAGE} section:last-child [role=switch]`);
+  await page.click(`${SHOWN_PAGE} section:last-child [role=switch]`);
   await clickOn(page, "Import and restart");
   await app.exited;
   await untilShown(page, "Sign in");
@@ -150,7 +149,7 @@ test("what is set here holds everywhere or nowhere, and moves to the next comput
   await changeLanguage(app);
   await uploadPicture(app);
   await openAccountSecurity(app);
-  expect(await accessibilityFaults(page, PAGE)).toEqual([]);
+  expect(await accessibilityFaults(page, SHOWN_PAGE)).toEqual([]);
   await readUsage(app);
   await personalize(app);
 

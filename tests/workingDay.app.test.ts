@@ -6,12 +6,11 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
 import { chooseOption, HOME, HOME_FIELD, openTemplate } from "./homeInWindow.ts";
 import { type Korvane, launchKorvane } from "./launchKorvane.ts";
-import { chooseCompany, openPage } from "./navigationInWindow.ts";
+import { chooseCompany, openPage, SHOWN_PAGE } from "./navigationInWindow.ts";
 import { clickOn, screenText } from "./onScreen.ts";
 import { CARD, SHOWN_TAB, sendInNewSession, THREAD, untilReads } from "./panelInWindow.ts";
 import { expectLastRow, pressControl, THREAD_ROWS } from "./threadInWindow.ts";
 
-const PAGE = "[role=tabpanel]:not([hidden])";
 const OPTION = `${CARD} [data-slot=option]:enabled`;
 const TEXT_KEY = /\b(analysis|appstore|browser|chat|common|inbox|plugins|schedule|settings|skills)[:.][a-z]+[A-Z]\w*/;
 const patiently = { timeout: 60_000, interval: 100 };
@@ -50,7 +49,7 @@ async function approveEditedPlan(page: TestPage): Promise<void> {
   await sendInNewSession(page, "plan the autumn sale");
   await page.waitFor(OPTION);
   await page.click(`${THREAD} button[aria-label^="Open plan"]`);
-  await page.click(`${PAGE} [role=textbox] ol > li:nth-child(1)`);
+  await page.click(`${SHOWN_PAGE} [role=textbox] ol > li:nth-child(1)`);
   await page.press("End");
   await page.type(" Leave out flasks.");
   await page.click(OPTION);
@@ -63,7 +62,7 @@ async function readFileAndReplay(app: Korvane): Promise<void> {
   await expectLastRow(page, /The report is ready/);
   // The list of new files has opened by itself.
   await clickOn(page, "summary.md");
-  await untilReads(page, PAGE, "453 orders in seven days.");
+  await untilReads(page, SHOWN_PAGE, "453 orders in seven days.");
   await expectSoundScreen(app);
   await page.click(`${THREAD_ROWS}:last-child button[aria-label^="Execution"][aria-expanded=false]`);
   await pressControl(page, "Wrote", THREAD);
@@ -105,7 +104,7 @@ async function installBoard(page: TestPage): Promise<void> {
   await pressControl(page, "Install", "article[data-template=vendor-sales]");
   await clickOn(page, "Confirm");
   await untilReads(page, SHOWN_TAB, "Vendor sales");
-  await page.waitFor(`${PAGE} iframe[data-loaded]`);
+  await page.waitFor(`${SHOWN_PAGE} iframe[data-loaded]`);
 }
 
 async function changeCompany(page: TestPage, name: string): Promise<void> {
