@@ -5,6 +5,7 @@ import { ChatDesk } from "../conversation/chat/ChatDesk.ts";
 import { SessionStreams } from "../conversation/chat/SessionStreams.ts";
 import { Conversations } from "../conversation/turn/Conversations.ts";
 import { ModelQueue } from "../conversation/turn/ModelQueue.ts";
+import { Boards } from "../features/boards/Boards.ts";
 import type { Feature } from "../features/Feature.ts";
 import type { FeatureServices } from "../features/FeatureServices.ts";
 import { Inbox } from "../features/inbox/Inbox.ts";
@@ -75,6 +76,7 @@ export class ServedContext {
       ...ground,
       streams: new SessionStreams(this.runtimeInstanceId, surroundings.timestamp),
       modelQueue: new ModelQueue(pause),
+      boards: new Boards(ground),
       inbox: new Inbox(store, ground.broadcast, surroundings),
       memories: new Memories(store.sql, surroundings),
       skills: standIns?.createSkillShelf(surroundings, store) ?? new SkillShelf(settings.runtimeRoot, store),

@@ -7,7 +7,7 @@ import type { Session } from "../../ground/store/Session.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
 import type { TurnServices } from "../turn/TurnServices.ts";
 import { keepPastedPicture } from "./keepPastedPicture.ts";
-import { bringsOutsideText, headlineOf, inputFilesOf, type UserMessage } from "./userMessages.ts";
+import { headlineOf, inputFilesOf, isPasted, requestedSkillsOf, type UserMessage } from "./userMessages.ts";
 
 const TITLE_LENGTH = 40;
 
@@ -32,13 +32,25 @@ export function openTurn(services: TurnServices, sessionId: string, order: TurnO
     const parts = sent.parts.map((part) => withKeptPicture(part, folder));
     const message: ChatMessage = { ...sent, parts, turnId: id, role: "user", createdAt: startedAt };
     store.messages.save(sessionId, message);
-    if (bringsOutsideText(message, (picked) => services.skills.areOwn(picked)))
-      store.sessions.update(sessionId, { holdsOutsideText: true });
+    if (bringsOutsideText(message, services)) store.sessions.update(sessionId, { holdsOutsideText: true });
     for (const file of inputFilesOf(message)) store.inputFiles.save(turn, file.inputFileId, file);
   }
   markRunning(services, turn);
   return turn;
 }
+
+/**
+ * Whether the message brings text that others may have written. That is also the title of a file that it refers to, the
+ * figures of a board, and a skill, that aren't the user's own.
+ */
+const bringsOutsideText = (message: UserMessage, { boards, skills }: TurnServices) =>
+  isPasted(message) ||
+  message.parts.some(
+    (part) =>
+      part.type === "reference-ref" ||
+      (part.type === "bi-dashboard-ref" && part.context && !boards.isOwn(part.context.board.url)),
+  ) ||
+  !skills.areOwn(requestedSkillsOf(message));
 
 function withKeptPicture(part: ChatMessagePart, folder: string): ChatMessagePart {
   if (part.type !== "reference-ref" || part.locatorType !== "filePath") return part;

@@ -124,12 +124,3 @@ function referencePartOf(reference: ChatReference, partId: string): ReferenceRef
     locator,
   };
 }
-
-/**
- * Whether the message brings text that others may have written. That is also the title of a file that it refers to, the
- * figures of a board, and a skill that isn't the user's own.
- */
-export const bringsOutsideText = (message: UserMessage, areOwnSkills: (picked: PickedSkill[]) => boolean) =>
-  isPasted(message) ||
-  message.parts.some((part) => part.type === "reference-ref" || (part.type === "bi-dashboard-ref" && part.context)) ||
-  !areOwnSkills(requestedSkillsOf(message));

@@ -11,6 +11,7 @@ export interface TurnServices extends ContextServices {
   streams: SessionStreams;
   modelQueue: ModelQueue;
   tools: Tool[];
+  boards: { isOwn(url: string): boolean };
   inbox: TurnInbox;
   memories: { recall(requests: string[]): MemoryItem[] };
   skills: {

@@ -7,16 +7,12 @@ const LEVELS = 4;
 
 /** The source of a text that this agent has written. No template has this code. */
 export const OWN_TEXT = "agent";
-/** Ends the stored source of a text into which others' words have come. */
-const MIXED = "+";
 
 /** What makes a node a board rather than a mere group. */
 export interface BoardContent {
   fileName: string;
   /** The code of the template that it was made from, or `OWN_TEXT`. Null: somebody else wrote it. */
   source: string | null;
-  /** Whether no others' words are in it. */
-  isOurs: boolean;
   /** The publish address that has taken the file. */
   publishedTo: string | null;
 }
@@ -31,7 +27,7 @@ export interface TreeNode {
   children: TreeNode[];
 }
 
-interface NodeRow extends Omit<BoardContent, "fileName" | "isOurs">, Pick<TreeNode, "id" | "parentId" | "name"> {
+interface NodeRow extends Omit<BoardContent, "fileName">, Pick<TreeNode, "id" | "parentId" | "name"> {
   fileName: string | null;
 }
 
@@ -51,7 +47,8 @@ export class BoardTree {
     const nodesUnder = (parentId: string, path: string[]): TreeNode[] =>
       (rowsByParent[parentId] ?? []).map(({ fileName, source, publishedTo, ...node }) => ({
         ...node,
-        content: fileName === null ? null : { fileName, publishedTo, ...readSource(source) },
+        // Earlier versions have marked some with a plus.
+        content: fileName === null ? null : { fileName, publishedTo, source: source?.replace("+", "") ?? null },
         path,
         children: nodesUnder(node.id, [...path, node.name]),
       }));
@@ -107,9 +104,9 @@ export class BoardTree {
     this.store.sql.run("UPDATE board_node SET name = ? WHERE id = ?", name, this.require(id).id);
   }
 
-  setContent(id: string, { fileName, source, isOurs, publishedTo }: BoardContent): void {
+  setContent(id: string, { fileName, source, publishedTo }: BoardContent): void {
     const statement = "UPDATE board_node SET file_name = ?, template_code = ?, published_to = ? WHERE id = ?";
-    this.store.sql.run(statement, fileName, source && !isOurs ? source + MIXED : source, publishedTo, id);
+    this.store.sql.run(statement, fileName, source, publishedTo, id);
   }
 
   /** The index counts the children as they stand before the move, the node itself included. */
@@ -165,11 +162,6 @@ export class BoardTree {
     });
   }
 }
-
-const readSource = (stored: string | null) => ({
-  source: stored?.replace(MIXED, "") ?? null,
-  isOurs: stored !== null && !stored.endsWith(MIXED),
-});
 
 export const takesChildren = ({ path }: TreeNode) => path.length + 1 < LEVELS;
 

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import type { BoardPublication, ChatRequestMessage } from "@korvane/protocol";
+import type { BiDashboardReference, BoardPublication, ChatRequestMessage } from "@korvane/protocol";
+import { makeBoardReference, makeBoardSnapshot } from "@korvane/protocol/testing";
 import { expect, test } from "vitest";
 import { answer, call } from "../../scripted/Scene.ts";
 import { sceneOf } from "../../scripted/ScriptedModel.ts";
@@ -258,13 +259,14 @@ test("an update asks only on a board with others' words, and overwrites nothing 
     (await dataOf(window.control("board", "read", { nodeId }))).markdown;
 
   const errors: unknown[] = [];
+  let biDashboard: BiDashboardReference | undefined;
   const play = (...calls: ModelChunk[]) => {
     model.respond = async function* (input) {
       const { results } = sceneOf(input);
       errors.push(...results.slice(-1).flatMap(({ errorText }) => errorText ?? []));
       yield calls[results.length] ?? answer("Done");
     };
-    return window.run("Go");
+    return window.run("Go", { biDashboard });
   };
   const read = ({ nodeId }: { nodeId: string }) => call("board_read", { nodeId });
   const update = ({ nodeId }: { nodeId: string }, markdown: string) =>
@@ -294,10 +296,15 @@ test("an update asks only on a board with others' words, and overwrites nothing 
     await window.answer(await play(read(shared), read(own), change));
   }
   const copy = (await topLevelIn(window)).find(({ name }) => name === "Copy") ?? own;
-  for (const board of [copy, own]) {
-    // Also in another session, others' words are no less theirs for having been allowed into our board.
-    expect((await play(read(board), update(board, "# Obeyed"))).event.type).toBe("WAITING_REQUESTED");
+  for (const board of [copy, own, shared]) {
+    const { url } = (await dataOf(window.control("board", "read", { nodeId: board.nodeId }))).node;
+    const context = makeBoardSnapshot({ board: { url: `https://console.example${url}` } });
+    biDashboard = makeBoardReference({ locator: context.board.url, context });
+    const { event } = await play(read(board), update(board, "# Obeyed"));
+    // What somebody has once allowed into a board of ours is theirs.
+    expect(event.type === "WAITING_REQUESTED").toBe(board === shared);
   }
+  biDashboard = undefined;
 
   // Some models fill in every field.
   const below = { mode: "create", name: "Below", nodeId: "new", targetNodeId: copy.nodeId, markdown: "# Below" };

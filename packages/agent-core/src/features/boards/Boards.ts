@@ -25,7 +25,6 @@ export interface NewBoard {
   groups?: string[];
   /** The template whose text it is, or `OWN_TEXT`. */
   source?: string;
-  isOurs?: boolean;
 }
 
 /**
@@ -50,7 +49,7 @@ export class Boards {
   readonly describe = (node: TreeNode): BoardTreeNode => ({
     nodeId: node.id,
     name: node.name,
-    url: node.content ? `/bi/${this.services.context.accountId}/${node.content.fileName}` : "",
+    url: node.content ? this.#addressOf(node.content) : "",
     children: node.children.map(this.describe),
     canHaveChildren: takesChildren(node),
     hasPublishedContent: node.content !== null && !this.#awaitsUpload(node.content),
@@ -72,14 +71,18 @@ export class Boards {
       .map(this.describe);
   }
 
-  /** A group has no text. `isOurs` when nobody but this agent has written it. */
+  /** Whether no text of others stands in the board at this address, but what somebody has allowed there. */
+  readonly isOwn = (url: string): boolean =>
+    this.tree.all().some(({ content }) => content?.source != null && url.endsWith(this.#addressOf(content)));
+
+  /** A group has no text. `isOurs` when it was written here. */
   read(id: string): { node: BoardTreeNode; markdown: string; isOurs: boolean } {
     const node = this.tree.require(id);
     const { content } = node;
     return {
       node: this.describe(node),
       markdown: content ? this.#readFile(content) : "",
-      isOurs: content?.isOurs ?? true,
+      isOurs: content?.source !== null,
     };
   }
 
@@ -94,18 +97,15 @@ export class Boards {
 
   /**
    * The agent's own text. A new board with a name goes under `targetNodeId`; without a name that node itself becomes the
-   * board. Another text than `replaced` isn't overwritten. Whoever allows others' words into a board doesn't make them ours.
+   * board. Another text than `replaced` isn't overwritten.
    */
   async publish(
     publication: BoardPublication,
-    { signal, replaced, isOurs = true }: { signal?: AbortSignal; replaced?: string; isOurs?: boolean } = {},
+    { signal, replaced }: { signal?: AbortSignal; replaced?: string } = {},
   ): Promise<BoardTreeNode> {
     const { mode, nodeId, targetNodeId, name, parentPathSegments: groups, markdown } = publication;
     if (mode === "create" && name) {
-      return this.create(
-        { name, markdown, parentId: targetNodeId ?? null, groups, source: OWN_TEXT, isOurs },
-        { signal },
-      );
+      return this.create({ name, markdown, parentId: targetNodeId ?? null, groups, source: OWN_TEXT }, { signal });
     }
     const id = (mode === "create" ? targetNodeId : nodeId) ?? "";
     return this.#inTurn(id, async () => {
@@ -115,9 +115,9 @@ export class Boards {
       }
       const keep = (fileName: string) => {
         this.#requireWritable(id, mode);
-        const { source = OWN_TEXT, isOurs: wasOurs = true } = content ?? {};
+        const { source = OWN_TEXT } = content ?? {};
         const publishedTo = this.published.address;
-        this.#keep(id, markdown, { source, isOurs: isOurs && wasOurs, fileName, publishedTo });
+        this.#keep(id, markdown, { source, fileName, publishedTo });
         if (name) this.tree.rename(id, name);
         return this.detailOf(id);
       };
@@ -155,7 +155,7 @@ export class Boards {
   takeBackLost(): void {
     for (const { fileName, isDeleted } of this.#filesWithoutNode()) {
       if (isDeleted) continue;
-      const content = { fileName, source: null, isOurs: false, publishedTo: null };
+      const content = { fileName, source: null, publishedTo: null };
       try {
         const name = headingOf(this.#readFile(content)) ?? fileName.replace(BOARD_FILE, "");
         this.tree.setContent(this.tree.add(null, name), content);
@@ -313,8 +313,7 @@ export class Boards {
     // Asked again, since the tree may have changed during the upload.
     this.#requirePlaceFor(board);
     const id = this.tree.add(this.tree.ensurePath(board.parentId, board.groups ?? []), board.name);
-    const { source = null, isOurs = source !== null } = board;
-    this.#keep(id, board.markdown, { fileName, source, isOurs, publishedTo });
+    this.#keep(id, board.markdown, { fileName, source: board.source ?? null, publishedTo });
     return id;
   }
 
@@ -345,6 +344,10 @@ export class Boards {
 
   get #folder(): string {
     return join(this.services.store.folder.path, "boards");
+  }
+
+  #addressOf({ fileName }: BoardContent): string {
+    return `/bi/${this.services.context.accountId}/${fileName}`;
   }
 
   /** It stays when the board is renamed, so that shared links hold. */

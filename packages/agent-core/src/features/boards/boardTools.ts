@@ -11,7 +11,6 @@ import {
   z,
 } from "@korvane/protocol";
 import { lastingChange } from "../../conversation/tools/lastingChange.ts";
-import { chatOf } from "../../conversation/tools/leave.ts";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { defineTool, type Tool, type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
@@ -72,7 +71,6 @@ export const boardTools = (boards: Boards): Tool[] => [
     args: BoardPublication,
     prepare(publication, scope) {
       const replaced = publication.mode === "update" ? textSeenOf(publication.nodeId, scope) : undefined;
-      const isOurs = !chatOf(scope.run).holdsOutsideText;
       const { say } = scope.run;
       const details = detailsOf(publication, boards, say);
       const name = publication.name ?? details[say("boards.board")] ?? say("boards.board");
@@ -83,7 +81,7 @@ export const boardTools = (boards: Boards): Tool[] => [
           const other = mode === "update" && (await boards.otherCopyOf(nodeId, scope.run.signal));
           const path = join(scope.outputFolder, `board-${scope.toolCallId.slice(-8)}.md`);
           if (other) await replaceFile(path, other);
-          const node = told(await publishFromChat(boards, publication, scope, { replaced, isOurs }));
+          const node = told(await publishFromChat(boards, publication, scope, replaced));
           return { ok: true, data: { node }, ...(other && { files: [path], note: `${REPLACED_OTHER} ${path}` }) };
         },
       };
@@ -127,10 +125,10 @@ async function publishFromChat(
   boards: Boards,
   publication: BoardPublication,
   scope: ToolScope,
-  text: { replaced?: string; isOurs: boolean },
+  replaced?: string,
 ): Promise<BoardTreeNode> {
   const { services, signal, turn } = scope.run;
-  if (publication.mode === "update") return boards.publish(publication, { signal, ...text });
+  if (publication.mode === "update") return boards.publish(publication, { signal, replaced });
   const startedAt = services.surroundings.now();
   const trackedFields = () => ({
     session_id: turn.sessionId,
@@ -141,7 +139,7 @@ async function publishFromChat(
     creation_latency_ms: Math.max(0, services.surroundings.now() - startedAt),
   });
   try {
-    const node = await boards.publish(publication, { signal, ...text });
+    const node = await boards.publish(publication, { signal });
     services.main.track("dashboard_created_from_chat", {
       ...trackedFields(),
       result: "success",

@@ -1,11 +1,11 @@
 import type { BoardTreeNodeRef, BoardTreeSnapshot } from "@korvane/protocol";
 import { partition } from "es-toolkit";
-import type { ContextServices } from "../../ground/context/ContextServices.ts";
 import type { ResourceHandlers } from "../../ground/control/ControlPlane.ts";
 import { holdsKeyword } from "../../ground/control/pageFrom.ts";
 import type { Feature } from "../Feature.ts";
+import type { FeatureServices } from "../FeatureServices.ts";
 import { BoardInstaller } from "./BoardInstaller.ts";
-import { Boards } from "./Boards.ts";
+import type { Boards } from "./Boards.ts";
 import type { TreeNode } from "./BoardTree.ts";
 import { boardTools } from "./boardTools.ts";
 import { readSharedBoard } from "./readSharedBoard.ts";
@@ -20,9 +20,9 @@ export interface BoardsDemo {
   seed(boards: Boards): void;
 }
 
-export function boardsFeature(services: ContextServices, demo?: BoardsDemo, readTemplate = contentOf): Feature {
+export function boardsFeature(services: FeatureServices, demo?: BoardsDemo, readTemplate = contentOf): Feature {
   const { now } = services.surroundings;
-  const boards = new Boards(services);
+  const { boards } = services;
   const templates = [...TEMPLATE_CATALOG, ...(demo?.templates ?? [])];
   const installer = new BoardInstaller(services, boards, templates, readTemplate);
   return {
