@@ -519,7 +519,8 @@ test("each chat reads its own page, beside the one in front, and goes on there i
     expect(ends.map(answerOf)).toEqual(shops.map((shop) => expect.stringContaining(`> https://${shop}.example`)));
     sessionIds = ends.map(({ sessionId }) => sessionId);
   }
-  expect(tabs).toEqual(["mail", "d", "e", "c"].map((shop) => `https://${shop}.example`));
+  // The first three opened theirs in any order.
+  expect(tabs.toSorted()).toEqual(["c", "d", "e", "mail"].map((shop) => `https://${shop}.example`));
 });
 
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {
