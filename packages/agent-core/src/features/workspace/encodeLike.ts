@@ -3,12 +3,6 @@ import { memoize, range } from "es-toolkit";
 
 const MARK = "\uFEFF";
 
-/** A new file. In a table with Chinese names, many spreadsheet programs know UTF-8 by its mark only. */
-export function encodeNew(text: string, path: string): Uint8Array {
-  const isPlain = Buffer.byteLength(text) === text.length;
-  return Buffer.from(/\.csv$/i.test(path) && !isPlain ? marked(text) : text);
-}
-
 /**
  * As the text that it replaces was written, with its byte-order mark. A character that is missing there makes it UTF-8: in
  * a table with a mark, by which spreadsheet programs know that.
@@ -16,17 +10,16 @@ export function encodeNew(text: string, path: string): Uint8Array {
 export function encodeLike(before: Uint8Array, text: string, path: string): Uint8Array {
   const encoding = encodingOf(before);
   const isMarked = new TextDecoder(encoding, { ignoreBOM: true }).decode(before.subarray(0, 3)).startsWith(MARK);
-  if (encoding === "utf-8") return Buffer.from(isMarked ? marked(text) : text);
-  if (encoding === "utf-16le") return Buffer.from(marked(text), "utf16le");
-  if (encoding === "utf-16be") return Buffer.from(marked(text), "utf16le").swap16();
+  const marked = text.startsWith(MARK) ? text : MARK + text;
+  if (encoding === "utf-8") return Buffer.from(isMarked ? marked : text);
+  if (encoding === "utf-16le") return Buffer.from(marked, "utf16le");
+  if (encoding === "utf-16be") return Buffer.from(marked, "utf16le").swap16();
   const codes = codesOf(encoding);
   const bytes = Array.from(text, (character) => codes.get(character) ?? []);
   return bytes.every(({ length }) => length > 0)
     ? Uint8Array.from(bytes.flat())
-    : Buffer.from(/\.(?:csv|tsv|txt)$/i.test(path) ? marked(text) : text);
+    : Buffer.from(/\.(?:csv|tsv|txt)$/i.test(path) ? marked : text);
 }
-
-const marked = (text: string) => (text.startsWith(MARK) ? text : MARK + text);
 
 /** By their characters. Node.js reads these encodings, but doesn't write them. */
 const codesOf = memoize((encoding: TextEncoding) => {

@@ -33,7 +33,7 @@ import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { mainIdOf } from "../../ground/store/Session.ts";
 import { Replacement, replaced, withLineEndsOf } from "./editedLines.ts";
-import { encodeLike, encodeNew } from "./encodeLike.ts";
+import { encodeLike } from "./encodeLike.ts";
 import { type FileReach, mayRunByItself, placesOf, reachForReading, reachForWriting, tellsNames } from "./fileReach.ts";
 import { requireProject } from "./requireProject.ts";
 
@@ -277,8 +277,7 @@ async function replacementFor(path: string, content: string, encoding: BufferEnc
   if (!modifiedAt && encoding !== "base64" && NEVER_TEXT.test(path)) {
     throw new Error(run.say("workspace.notMadeOfText", { path }));
   }
-  if (encoding === "base64") return Buffer.from(content, encoding);
-  if (!modifiedAt) return encoding ? Buffer.from(content) : encodeNew(content, path);
+  if (!modifiedAt || encoding === "base64") return Buffer.from(content, encoding);
   const before = await readFile(path);
   requireText(path, before, scope);
   const text = decodeText(before);

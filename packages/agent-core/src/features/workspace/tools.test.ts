@@ -398,25 +398,24 @@ test("a write replaces only what the session has seen, as its program wrote it, 
   ]);
 });
 
-test("a table from Windows keeps its line ends, whichever the model writes, and a new one opens there", async () => {
+test("a table from Windows keeps its line ends, whichever the model writes", async () => {
   const project = freshHome();
   const path = join(project, "stock.csv");
   writeFileSync(path, '\uFEFFsku,note\r\nmug,"red\nblue"\r\nhat,1\r\n');
-  type Call = [string, Record<string, string>];
-  const edit = (oldText: string, newText: string): Call => ["edit", { path, oldText, newText }];
+  const edit = (oldText: string, newText: string): [string, Record<string, string>] => [
+    "edit",
+    { path, oldText, newText },
+  ];
   const calls = [edit("red\nblue", "red\ngreen"), edit('"\nhat,1', '"\nhat,2\ncap,3')];
-  const written = { "plain.csv": "a\nb\n", "orders.csv": "订单\n1\n", "orders.md": "订单" };
-  const writes = Object.entries(written).map(([name, content]): Call => ["write", { path: name, content }]);
-  const model = modelCalling(...calls, ["read", { path }], ...writes);
+  const model = modelCalling(...calls, ["read", { path }], ["write", { path: "new.csv", content: "a\nb\n" }]);
   const { window } = await signedInAgent({ model });
   const { sessionId } = await window.run("go", inProject(project));
   expect(readFileSync(path, "utf8")).toBe('\uFEFFsku,note\r\nmug,"red\ngreen"\r\nhat,2\r\ncap,3\r\n');
   const rewrites = modelCalling(["write", { path, content: "sku\nmug\n" }]);
   model.respond = (...args) => rewrites.respond(...args);
   await window.run("go on", { sessionId });
-  const contents = ["stock.csv", ...Object.keys(written)].map((name) => readFileSync(join(project, name), "utf8"));
-  // Spreadsheet programs need the mark where a new table has more than plain letters.
-  expect(contents).toEqual(["\uFEFFsku\r\nmug\r\n", "a\nb\n", "\uFEFF订单\n1\n", "订单"]);
+  const contents = [path, join(project, "new.csv")].map((name) => readFileSync(name, "utf8"));
+  expect(contents).toEqual(["\uFEFFsku\r\nmug\r\n", "a\nb\n"]);
 });
 
 test("the user isn't asked about an edit that can't succeed, and the model finds out nothing about a file it may not read", async () => {
