@@ -175,17 +175,18 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
 
   test("an embedded page takes no keys and saves no file before somebody presses in it, which its frame then tells", async () => {
     const foreign = await serve((_request, response) => {
-      // As pages do it: in a frame that has gone by the time that anybody asks.
-      const save = `const link = { href: URL.createObjectURL(new Blob(["1"])), download: "report.csv" };
-        const frame = document.body.appendChild(document.createElement("iframe"));
-        Object.assign(frame.contentDocument.createElement("a"), link).click();
+      // From a frame that has gone by the time that anybody asks. What somebody has pressed for is often lost so.
+      const hidden = `const frame = document.body.appendChild(document.createElement("iframe"));
+        save(frame.contentDocument);
         frame.remove();`;
       response.setHeader("content-type", "text/html");
       response.end(`<body><input autofocus><script>
-        const save = () => { ${save} };
-        save();
+        const link = { href: URL.createObjectURL(new Blob(["1"])), download: "report.csv" };
+        const save = (page) => Object.assign(page.createElement("a"), link).click();
+        save(document);
+        ${hidden}
         setInterval(() => document.querySelector("input").focus(), 20);
-        onclick = () => { save(); top.postMessage("clicked", "*"); };
+        onclick = () => { save(document); top.postMessage("clicked", "*"); };
         setTimeout(() => top.postMessage("tried", "*"), 300);
       </script>`);
     });
@@ -206,8 +207,7 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
     expect(await page.evaluate(() => document.querySelector("input")?.value)).toBe("x");
     expect(reports()).toEqual([]);
     await expect.poll(() => page.click("iframe").then(noted)).toMatch(/^tried;(IFRAME;clicked;)+$/);
-    // The browser sometimes forgets what a frame was about to save when it went.
-    await expect.poll(() => page.click("iframe").then(reports)).toContain("report.csv");
+    await expect.poll(reports).toContain("report.csv");
   });
 
   test("an API origin is readable, with its headers and failures; another origin is not", async () => {
