@@ -1,3 +1,4 @@
+import { makeBoardReference } from "@korvane/protocol/testing";
 import { act, fireEvent, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -147,6 +148,15 @@ test("what other pages put in leaves what was written: a board goes behind it, t
   expect(payload().text).toBe("Analyze this\n\nHalf a thought [Sales]");
   for (const _ of "12") await press("z", { ctrlKey: true });
   expect(payload().text).toBe("Half a thought");
+});
+
+test("of two boards, the agent gets the figures of the first and the name of the other", () => {
+  const { handle, payload } = showComposer();
+  for (const title of ["Sales", "Returns"]) {
+    const biDashboard = makeBoardReference({ placeholderId: title, title });
+    act(() => void handle().applyContent([], { keepsText: true, biDashboard }));
+  }
+  expect([payload().biDashboard?.title, payload().text]).toEqual(["Sales", "[Returns]"]);
 });
 
 test("the skill list is grouped by source, leaves out what is switched off, and can be loaded again", async () => {
@@ -467,19 +477,22 @@ test.each([
   expect(screen.getByRole("textbox")).toHaveFocus();
 });
 
-test("the first skill behind the plus is marked at once, so that Enter chooses it", async () => {
-  const { payload } = showComposer({ skills });
-  screen.getByRole("button", { name: "Add attachment" }).focus();
-  for (const [keys = "", marked] of [
-    ["{Enter}", "Add files"],
-    ["{ArrowDown}{Enter}", "reviews"],
-  ]) {
-    await userEvent.keyboard(keys);
-    await expect.poll(() => document.activeElement?.textContent).toBe(marked);
-  }
-  await userEvent.keyboard("{Enter}");
-  expect(payload().text).toBe("/reviews");
-});
+test.each(["Enter", "ArrowRight"])(
+  "the first skill behind the plus is marked at once, so that Enter chooses it, also after %s",
+  async (key) => {
+    const { payload } = showComposer({ skills });
+    screen.getByRole("button", { name: "Add attachment" }).focus();
+    for (const [keys = "", marked] of [
+      ["{Enter}", "Add files"],
+      [`{ArrowDown}{${key}}`, "reviews"],
+    ]) {
+      await userEvent.keyboard(keys);
+      await expect.poll(() => document.activeElement?.textContent).toBe(marked);
+    }
+    await userEvent.keyboard("{Enter}");
+    expect(payload().text).toBe("/reviews");
+  },
+);
 
 test("neither the same draft again nor a late echo of its own undoes typing", async () => {
   const stored = { text: "Raise", data: {} };

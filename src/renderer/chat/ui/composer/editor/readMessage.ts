@@ -49,7 +49,8 @@ export function readMessage(document: Node): WrittenMessage {
       const board = boardOf(attrs);
       biDashboard ??= board;
       contentParts.push({ type: "bi-dashboard-ref", partId: `bi-dashboard-${board.placeholderId}`, ...board });
-      if (!board.context) text += `[${board.title}]`;
+      // The agent gets the figures of one. Any other it can look up by its name.
+      if (!board.context || biDashboard !== board) text += `[${board.title}]`;
     }
   }
 
