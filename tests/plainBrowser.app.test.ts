@@ -139,7 +139,7 @@ test("the side panel hands chats, files and pages to the application, and a web 
     document.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
   });
   await expect.poll(panel.text).toMatch(/korvane-browser-attachments\/clip-\d+-note\.txt/);
-  await panel.press("Hand over");
+  await panel.press("Open text");
   await expect.poll(() => heard("onFilePreviewOpen")).toHaveLength(2);
   expect(readFileSync((await heard("onFilePreviewOpen"))[1], "utf8")).toMatch(/belongs to no store|Green tea is back/);
   expect(await accessibilityFaults(panel)).toEqual([]);

@@ -23,7 +23,8 @@ export async function inShop({ page }: Korvane, selector: string, action: string
 
 export async function signInToShop(app: Korvane, account = "ann@example.com") {
   const submit = `setTimeout(() => document.querySelector("#submit").click())`;
-  await visitShop(app, "/ap/signin");
+  // Without the question, whoever is signed in is led on.
+  await visitShop(app, "/ap/signin?other");
   await inShop(
     app,
     "#password",

@@ -42,9 +42,9 @@ export function pageSection(texts: Texts, actions: Actions, files: FileSection):
     const name = element("span", { className: "line" });
     const host = element("small", { className: "line" });
     const button = element("button", { className: "plain", onclick: () => bringToFront(pageId) }, name, host);
-    const handOverButton = actions.button(texts.handOver, "small", () => handOver(pageId));
-    handOverButton.title = texts.handOverHint;
-    const item = element("li", { className: "row" }, button, handOverButton);
+    const textButton = actions.button(texts.openText, "small", () => openText(pageId));
+    textButton.title = texts.openTextHint;
+    const item = element("li", { className: "row" }, button, textButton);
     return {
       item,
       show({ title, url }: LivePage, isInFront: boolean) {
@@ -56,7 +56,7 @@ export function pageSection(texts: Texts, actions: Actions, files: FileSection):
     };
   }
 
-  async function handOver(pageId: string): Promise<void> {
+  async function openText(pageId: string): Promise<void> {
     const { title, url, text } = await askServer<PageContent>("/pages/content", { pageId });
     const name = `${URL.parse(url)?.hostname || "page"}.txt`;
     const path = await files.save(new File([`${title}\n${url}\n\n${text}\n`], name));

@@ -29,6 +29,7 @@ export const marketplaceSite: Service = {
 };
 
 function showSignIn({ request }: Call): Answer {
+  if (cookieOf(request, "signed-in") && !request.url.search) return goTo("/");
   const form = html`<form method="post" action="/ap/signin">
   <input class="field" id="account" name="account" aria-label="Account" placeholder="Account" autocomplete="username" required>
   <input class="field" id="password" name="password" type="password" aria-label="Password" placeholder="Password" required>
@@ -53,7 +54,7 @@ function showCode(): Answer {
 function takeCode({ request }: Call): Answer {
   request.requireBody(openRecord({ code: nonEmptyText }));
   const account = cookieOf(request, "signing-in");
-  if (!account) return { status: 303, headers: { location: "/ap/signin" } };
+  if (!account) return goTo("/ap/signin");
   return goOnTo("/", `signed-in=${encodeURIComponent(account)}; Max-Age=${SIGNED_IN_SECONDS}`);
 }
 
@@ -100,6 +101,8 @@ function showAnyPage({ request }: Call): Answer {
 </nav>`;
   return page(MARKETPLACE, request.url.hostname, content);
 }
+
+const goTo = (location: string): Answer => ({ status: 303, headers: { location } });
 
 function goOnTo(location: string, cookie: string): Answer {
   return { status: 303, headers: { location, "set-cookie": `${cookie}; Path=/; HttpOnly` } };
