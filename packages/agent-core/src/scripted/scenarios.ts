@@ -36,12 +36,12 @@ const FINDINGS = {
 - **Stock** of two best sellers lasts less than three weeks.
 - **Ads** cost 18% of sales, two points less than last month.
 
-I would reorder the two best sellers first. _These are sample figures._`,
+I would reorder the two best sellers first. _These are sample figures: no language model is connected._`,
   chinese: `- **销售额**近七天上涨 12%，厨房用品增长最快。
 - 两款热销商品的**库存**不足三周。
 - **广告**花费占销售额的 18%，比上月低两个百分点。
 
-建议先给这两款热销商品补货。_以上为示例数据。_`,
+建议先给这两款热销商品补货。_以上为示例数据：尚未连接语言模型。_`,
 };
 
 const agents: Scenario = ({ results, say }) => {
