@@ -247,7 +247,9 @@ test.each([
   const { sessionId, turnId } = await window.run(word);
   const seqs = window.envelopes.filter(({ event }) => !isStreamControlEvent(event)).map(({ seq }) => seq);
   expect(sign(seqs, JSON.stringify(window.messages.all))).toBe(true);
-  expect(answerIn(storedThread((await window.snapshot(sessionId)).messages), turnId)).toMatch(/^Here is.*connected\._$/s);
+  expect(answerIn(storedThread((await window.snapshot(sessionId)).messages), turnId)).toMatch(
+    /^Here is.*connected\._$/s,
+  );
 });
 
 test("the played crash leaves the text so far, interrupted", async () => {
