@@ -23,7 +23,7 @@ export async function inShop({ page }: Korvane, selector: string, action: string
 
 export async function signInToShop(app: Korvane, account = "ann@example.com") {
   const submit = `setTimeout(() => document.querySelector("#submit").click())`;
-  // Without the question, whoever is signed in is led on.
+  // As the shop's own button does. The plain address leads on whoever is signed in.
   await visitShop(app, "/ap/signin?other");
   await inShop(
     app,

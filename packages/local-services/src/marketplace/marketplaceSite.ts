@@ -93,7 +93,7 @@ function showAnyPage({ request }: Call): Answer {
   const content = html`<p>This page stands in for ${request.url.hostname}${request.url.pathname}</p>
 <p id="who">${account ? `Signed in as ${account}` : "Signed out"}</p>
 <nav class="buttons">
-  <a class="button" href="/ap/signin">Sign in</a>
+  <a class="button" href="/ap/signin?other">Sign in</a>
   <a class="button" href="/passkey">Passkey</a>
   <a class="button" href="/orders">Orders</a>
   <a class="button" href="/download/orders.csv">Download the orders</a>

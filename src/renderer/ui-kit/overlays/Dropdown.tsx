@@ -148,7 +148,8 @@ function Popup(props: PopupProps) {
   const hoverHandlers = use(HoverHandlers);
   const { popup, ref, finalFocus, onKeyDownCapture } = useWayBack();
   // The primitive would go to the first button within an item, and so mark an item that nobody has pointed at.
-  const initialFocus = (interaction: string) => !/mouse|touch|pen/.test(interaction) || popup.current;
+  // An arrow key that opens a submenu is told as no interaction.
+  const initialFocus = (interaction: string) => !interaction || byKeyboard(interaction) || popup.current;
   return (
     <Menu.Portal>
       <Menu.Positioner

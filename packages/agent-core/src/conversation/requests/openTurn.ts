@@ -40,8 +40,8 @@ export function openTurn(services: TurnServices, sessionId: string, order: TurnO
 }
 
 /**
- * Whether the message brings text that others may have written. That is also the title of a file that it refers to, the
- * figures of a board, and a skill, that aren't the user's own.
+ * Whether the message brings text that others may have written. That is also the title of a file that it refers to, and
+ * the figures of a board or a skill that isn't the user's own.
  */
 const bringsOutsideText = (message: UserMessage, { boards, skills }: TurnServices) =>
   isPasted(message) ||

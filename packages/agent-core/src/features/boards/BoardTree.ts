@@ -47,8 +47,7 @@ export class BoardTree {
     const nodesUnder = (parentId: string, path: string[]): TreeNode[] =>
       (rowsByParent[parentId] ?? []).map(({ fileName, source, publishedTo, ...node }) => ({
         ...node,
-        // Earlier versions have marked some with a plus.
-        content: fileName === null ? null : { fileName, publishedTo, source: source?.replace("+", "") ?? null },
+        content: fileName === null ? null : { fileName, source, publishedTo },
         path,
         children: nodesUnder(node.id, [...path, node.name]),
       }));

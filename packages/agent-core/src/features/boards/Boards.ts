@@ -71,11 +71,11 @@ export class Boards {
       .map(this.describe);
   }
 
-  /** Whether no text of others stands in the board at this address, but what somebody has allowed there. */
+  /** Whether the board at this address was written here or made from a template. */
   readonly isOwn = (url: string): boolean =>
     this.tree.all().some(({ content }) => content?.source != null && url.endsWith(this.#addressOf(content)));
 
-  /** A group has no text. `isOurs` when it was written here. */
+  /** A group has no text. `isOurs` as in `isOwn`. */
   read(id: string): { node: BoardTreeNode; markdown: string; isOurs: boolean } {
     const node = this.tree.require(id);
     const { content } = node;

@@ -175,16 +175,15 @@ describe.each(SCREENS)("what pages may load, %s", (screen) => {
 
   test("an embedded page takes no keys and saves no file before somebody presses in it, which its frame then tells", async () => {
     const foreign = await serve((_request, response) => {
-      // From a frame that has gone by the time that anybody asks. What somebody has pressed for is often lost so.
-      const hidden = `const frame = document.body.appendChild(document.createElement("iframe"));
-        save(frame.contentDocument);
-        frame.remove();`;
       response.setHeader("content-type", "text/html");
       response.end(`<body><input autofocus><script>
         const link = { href: URL.createObjectURL(new Blob(["1"])), download: "report.csv" };
         const save = (page) => Object.assign(page.createElement("a"), link).click();
         save(document);
-        ${hidden}
+        // From a frame that has gone by the time that anybody asks.
+        const frame = document.body.appendChild(document.createElement("iframe"));
+        save(frame.contentDocument);
+        frame.remove();
         setInterval(() => document.querySelector("input").focus(), 20);
         onclick = () => { save(document); top.postMessage("clicked", "*"); };
         setTimeout(() => top.postMessage("tried", "*"), 300);

@@ -45,6 +45,7 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
         {...popup}
         // What was chosen belongs to the message, also by keyboard.
         finalFocus={() => void (isFocusFree() && props.focusEditor())}
+        // The skills take its place.
         className="w-(--anchor-width) has-data-popup-open:pointer-events-none has-data-popup-open:opacity-0"
       >
         <Dropdown.Item onClick={onPickFile}>
