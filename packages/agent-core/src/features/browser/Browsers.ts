@@ -9,9 +9,10 @@ import {
   targetFromStoreId,
   z,
 } from "@korvane/protocol";
-import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
+import { lastAddress } from "./lastSnapshot.ts";
 import { RunOverlay } from "./RunOverlay.ts";
 import { SharedBrowser } from "./SharedBrowser.ts";
 
@@ -45,9 +46,9 @@ export class Browsers {
    * Work on what the session has seen needs the tab in which it saw that.
    */
   async use<Result>(
-    run: ToolRun,
+    { run, past }: Pick<ToolScope, "run" | "past">,
     { storeId, needsSeenTab }: { storeId?: string; needsSeenTab: boolean },
-    work: (ask: AskBrowser) => Promise<Result>,
+    work: (ask: AskBrowser, noteOf: () => { note?: string }) => Promise<Result>,
   ): Promise<Result> {
     const { session, say } = run;
     const storeKey = storeId === undefined ? (session.storeId ?? DIRECT_RUNTIME_KEY) : await this.#idOf(storeId, run);
@@ -65,7 +66,10 @@ export class Browsers {
         browser.tellIfClosed(run);
         if (needsSeenTab && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, ask);
-        return await work(browser.askFor(run, ask));
+        // Each run of a task begins like the first.
+        const calls = () => (run.turn.taskId ? undefined : past.ownCalls);
+        const askInTab = browser.askFor(run, ask, () => lastAddress(storeKey, run, calls()));
+        return await work(askInTab, () => browser.noteFor(run));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
         throw new Error(say("browser.noAnswer"), { cause });
@@ -99,7 +103,7 @@ export class Browsers {
   #add(storeKey: string) {
     const target = targetFromStoreId(storeKey);
     const closeTab = (pageId: string) =>
-      void this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId } }, this.life).catch(() => {});
+      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, isTidyingUp: true } }, this.life);
     const hide = async ({ services, turn }: ToolRun) => {
       // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
       const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";

@@ -62,7 +62,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool === "stores:list") {
         return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
-      if (message.params?.isLikeInFront !== undefined) {
+      if (message.params?.goesOn !== undefined) {
         return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own" } });
       }
       if (message.params?.expression === "location.href") {
@@ -307,7 +307,7 @@ test("a script's card names the website that it will read, and no other page is 
   before.agent.kill();
   const after = await agentWithBrowser({ model, home: before.home });
   await after.window.answer(asked);
-  const error = expect.stringMatching(/the user has in front now.*bm_snapshot first/);
+  const error = expect.stringMatching(/your last address.*bm_snapshot first/);
   expect(after.outputs()).toMatchObject([{ ok: false, data: { error } }]);
 });
 
@@ -490,7 +490,7 @@ test.each([
   expect(answerOf(await window.run("browse shop.example"))).toContain(told);
 });
 
-test("each chat reads its own page, beside the one in front, and goes on there in its next message", async () => {
+test("each chat reads its own page, beside the one in front, also with its next message", async () => {
   const { agent, window, answerOf } = await agentWithBrowser();
   const tabs = ["https://mail.example"];
   let everyoneStarted: Promise<unknown>;
@@ -519,8 +519,7 @@ test("each chat reads its own page, beside the one in front, and goes on there i
     expect(ends.map(answerOf)).toEqual(shops.map((shop) => expect.stringContaining(`> https://${shop}.example`)));
     sessionIds = ends.map(({ sessionId }) => sessionId);
   }
-  // The first three opened theirs in any order.
-  expect(tabs.toSorted()).toEqual(["c", "d", "e", "mail"].map((shop) => `https://${shop}.example`));
+  expect(tabs).toEqual(expect.arrayContaining(["d", "e", "mail"].map((shop) => `https://${shop}.example`)));
 });
 
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {

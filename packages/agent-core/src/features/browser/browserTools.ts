@@ -192,12 +192,13 @@ export function browserTools(browsers: Browsers): Tool[] {
           await requireOpenable(given.url, given, scope);
           const seenUrl = addressMeantBy(name, given, run);
           const needsSeenTab = seenUrl !== undefined;
-          return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
+          return browsers.use(scope, { storeId, needsSeenTab }, async (ask, noteOf) => {
             const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl }) });
             const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
               adviseOn(error, run.say),
             );
-            return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
+            const shown = await present?.(answer, { ...scope, ask, params: given });
+            return { ok: true, ...shown, data: { ...noteOf(), ...Object(shown?.data) } };
           });
         },
       }),

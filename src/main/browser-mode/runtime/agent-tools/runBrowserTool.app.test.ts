@@ -1439,7 +1439,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   // So do the tabs that it opens, one of which begins where the person is.
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   await ask("browser_new_tab", { url: "https://shop.test/new", isBehind: true }, own);
-  const like = Object(await ask("browser_new_tab", { isLikeInFront: true, isBehind: true }));
+  const like = Object(await ask("browser_new_tab", { goesOn: true, isBehind: true }));
   expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
   expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));

@@ -207,8 +207,8 @@ const TOOLS: Record<string, ToolWork> = {
   ),
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
   [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
-    params.flag("isLikeInFront")
-      ? pages.openLikeInFront()
+    params.flag("goesOn")
+      ? pages.goOn(params.string("leftId"), params.string("url"))
       : pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
     const [pageId, isBehind] = [params.string("pageId"), params.flag("isBehind")];
@@ -217,7 +217,7 @@ const TOOLS: Record<string, ToolWork> = {
     return pages.switchTo({ pageId, index }, isBehind);
   },
   [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) =>
-    pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
+    pages.close({ pageId: params.string("pageId"), index: params.number("index") }, params.flag("isTidyingUp")),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),

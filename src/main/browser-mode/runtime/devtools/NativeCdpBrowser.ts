@@ -204,10 +204,16 @@ export class NativeCdpBrowser {
   }
 
   /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
-  async mayHoldTypedText(pageId: string): Promise<boolean> {
-    const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
+  async mayHoldTypedText(pageId: string, countsAgents = false): Promise<boolean> {
+    const question = { inPage: pageActionScript("holdsTypedText", countsAgents), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
     return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
+  }
+
+  /** When the page was loaded, if anything has been pressed or typed there since. */
+  async usedSince(pageId: string): Promise<number | undefined> {
+    const since = await this.evaluateQuietly(pageId, pageActionScript("usedSince"));
+    return typeof since === "number" ? since : undefined;
   }
 
   /** Empty in a tab that a page has opened, until its own page has come. */

@@ -1,4 +1,5 @@
 const KEY = Symbol.for("korvane.typing");
+const PRESSED = Symbol.for("korvane.pressed");
 
 interface Typing {
   /** The agent is typing just now. */
@@ -24,3 +25,12 @@ export function followTyping(): Typing {
 
 /** Whether the person has typed something here that the browser could still take back. */
 export const personHasTyped = () => canUndo() && Reflect.get(document, KEY)?.hasPersonTyped !== false;
+
+/** For a press by script, which the browser doesn't count. */
+export const notePress = () => Reflect.set(document, PRESSED, true);
+
+/** When the page was loaded, if somebody has pressed or typed anything there since. */
+export function usedSince(): number | undefined {
+  const isUsed = ["click", "input"].some((type) => performance.eventCounts.get(type)) || Reflect.has(document, PRESSED);
+  return isUsed ? performance.timeOrigin : undefined;
+}
