@@ -48,7 +48,7 @@ export class Browsers {
   async use<Result>(
     { run, past }: Pick<ToolScope, "run" | "past">,
     { storeId, needsSeenTab }: { storeId?: string; needsSeenTab: boolean },
-    work: (ask: AskBrowser, noteOf: () => { note?: string }) => Promise<Result>,
+    work: (ask: AskBrowser, noteOf: () => Promise<{ note?: string }>) => Promise<Result>,
   ): Promise<Result> {
     const { session, say } = run;
     const storeKey = storeId === undefined ? (session.storeId ?? DIRECT_RUNTIME_KEY) : await this.#idOf(storeId, run);
@@ -69,7 +69,8 @@ export class Browsers {
         // Each run of a task begins like the first.
         const calls = () => (run.turn.taskId ? undefined : past.ownCalls);
         const askInTab = browser.askFor(run, ask, () => lastAddress(storeKey, run, calls()));
-        return await work(askInTab, () => browser.noteFor(run));
+        const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
+        return await work(askInTab, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
         throw new Error(say("browser.noAnswer"), { cause });
@@ -79,25 +80,35 @@ export class Browsers {
     });
   }
 
+  /** Whoever names no store hears once which there are: nobody is signed in to them in the standard browser. */
+  async #noteOfStores(run: ToolRun): Promise<{ note?: string }> {
+    if (this.#informed.has(run)) return {};
+    await this.#learnStores(run).catch(() => {});
+    const { list } = run.services.stores;
+    return list ? { note: run.say("browser.noStoreNamed", { stores: list }) } : {};
+  }
+
   /**
    * Fails for an unknown store, before anything is launched for it. Somebody may have renamed some since the last run, and
    * given one's name to another.
    */
   async #idOf(named: string, run: ToolRun): Promise<string> {
     const { stores } = run.services;
-    const { say, signal } = run;
     const known = stores.idOf(named);
     if (!known || (known !== named && !this.#informed.has(run))) {
-      const listing = { target: targetFromStoreId(DIRECT_RUNTIME_KEY), tool: LIST_STORES, params: {} } as const;
-      const list = await this.line.call(listing, signal).catch((error) => {
+      await this.#learnStores(run).catch((error) => {
         if (!known) throw error;
       });
-      if (list) stores.learn(checked(StoreList, list).stores);
-      this.#informed.add(run);
     }
     const id = stores.idOf(named);
-    if (!id) throw new OwnWords(say("browser.chooseStore", { named, stores: stores.list || "-" }));
+    if (!id) throw new OwnWords(run.say("browser.chooseStore", { named, stores: stores.list || "-" }));
     return id;
+  }
+
+  async #learnStores(run: ToolRun): Promise<void> {
+    this.#informed.add(run);
+    const listing = { target: targetFromStoreId(DIRECT_RUNTIME_KEY), tool: LIST_STORES, params: {} } as const;
+    run.services.stores.learn(checked(StoreList, await this.line.call(listing, run.signal)).stores);
   }
 
   #add(storeKey: string) {

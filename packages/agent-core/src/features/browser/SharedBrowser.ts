@@ -112,9 +112,9 @@ export class SharedBrowser {
   }
 
   /** What the session hears beside its first look at a page that wasn't loaded anew. */
-  noteFor({ turn, say }: ToolRun): { note?: string } {
+  noteFor({ turn, say }: ToolRun): { note: string } | undefined {
     const place = this.#places.get(turn.logicalTurnId);
-    if (!place?.standsSince) return {};
+    if (!place?.standsSince) return undefined;
     const time = localTimeOf(place.standsSince);
     place.standsSince = undefined;
     return { note: say("browser.standsSince", { time }) };

@@ -104,8 +104,11 @@ const TOOLS: BrowserTool[] = [
   },
   {
     tool: BROWSER_TOOLS.SCREENSHOT,
-    description: "Takes a picture of the current page and saves it among the session's files.",
-    args: { fullPage: z.boolean().optional().describe("For reading only: no point of it can be clicked.") },
+    description: "Takes a picture of the current page.",
+    args: {
+      fullPage: z.boolean().optional().describe("For reading only: no point of it can be clicked."),
+      forUser: z.boolean().optional().describe("The user wants to have it, so it lies under your answer."),
+    },
     present: savedScreenshot,
   },
   {
@@ -198,7 +201,7 @@ export function browserTools(browsers: Browsers): Tool[] {
               adviseOn(error, run.say),
             );
             const shown = await present?.(answer, { ...scope, ask, params: given });
-            return { ok: true, ...shown, data: { ...noteOf(), ...Object(shown?.data) } };
+            return { ok: true, ...shown, data: { ...(await noteOf()), ...Object(shown?.data) } };
           });
         },
       }),
@@ -219,13 +222,13 @@ async function openedPage(answer: unknown, call: CallInProgress): Promise<Presen
   return { data: page };
 }
 
-async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInProgress): Promise<Presented> {
+async function savedScreenshot(answer: unknown, { run, outputFolder, params }: CallInProgress): Promise<Presented> {
   const { screenshotData } = checked(openRecord({ screenshotData: nonEmptyText }), answer);
   const { now, newId } = run.services.surroundings;
   const time = localTimeOf(now()).replace(/[-:]/g, "").replace(" ", "-");
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
-  return { data: { screenshotPath }, files: [screenshotPath] };
+  return { data: { screenshotPath }, files: params.forUser === true ? [screenshotPath] : [] };
 }
 
 async function listedDownloads(answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
