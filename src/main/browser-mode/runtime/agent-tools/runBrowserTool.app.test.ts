@@ -6,7 +6,9 @@ import { CdpError } from "../devtools/connection/CdpError.ts";
 import { isTrueInAnyFrame } from "../devtools/pages/handling/isTrueInAnyFrame.ts";
 import { withPageSession } from "../devtools/targets/sessions.ts";
 import { openLoadedPage } from "../devtools/testing/headlessBrowser.fixture.ts";
-import { chromium, onForm, sites } from "./shopPage.fixture.ts";
+import { chromium, onForm, shareBrowser, sites } from "./shopPage.fixture.ts";
+
+shareBrowser();
 
 const WORKER = `<script>new Worker("data:,")</script>`;
 const FIELD = `<textarea style="height: 90px"></textarea>`;

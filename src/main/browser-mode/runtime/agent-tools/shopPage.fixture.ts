@@ -10,17 +10,20 @@ const FORM = `<title>Form</title><body style="height: 3000px">Hello
 export const component = (given: string, drawn: string, attributes = "") =>
   `<x-part ${attributes}><template shadowrootmode="open">${drawn}</template>${given}</x-part>`;
 
-/** One browser for all tests of the file that imports this. */
 export let chromium: HeadlessBrowser;
 export let sites: LocalSites;
-beforeAll(async () => {
-  sites = await serveLocalSites();
-  chromium = await launchHeadlessBrowser(sites.flags);
-});
-afterAll(async () => {
-  await chromium.stop();
-  sites.close();
-});
+
+/** One browser for all tests of a file. */
+export function shareBrowser(): void {
+  beforeAll(async () => {
+    sites = await serveLocalSites();
+    chromium = await launchHeadlessBrowser(sites.flags);
+  });
+  afterAll(async () => {
+    await chromium.stop();
+    sites.close();
+  });
+}
 
 /** The agent with a shop's page in front of it. */
 export async function onForm(html = FORM) {

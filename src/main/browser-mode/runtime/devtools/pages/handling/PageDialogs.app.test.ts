@@ -1,8 +1,10 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { chromium, onForm, sites } from "../../../agent-tools/shopPage.fixture.ts";
+import { chromium, onForm, shareBrowser, sites } from "../../../agent-tools/shopPage.fixture.ts";
 import { DIRECT } from "../../../browserRuntime.fixture.ts";
 import { openLoadedPage } from "../../testing/headlessBrowser.fixture.ts";
+
+shareBrowser();
 
 test("the print preview stays open, and known, as an address opens beside it", async () => {
   const { ask } = await onForm();

@@ -1,6 +1,8 @@
 import type { RequestListener } from "node:http";
 import { expect, test, vi } from "vitest";
-import { chromium, onForm, sites } from "../../../agent-tools/shopPage.fixture.ts";
+import { chromium, onForm, shareBrowser, sites } from "../../../agent-tools/shopPage.fixture.ts";
+
+shareBrowser();
 
 const WORKER = `<script>new Worker("data:,")</script>`;
 

@@ -1,8 +1,10 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { chromium, onForm } from "../../../agent-tools/shopPage.fixture.ts";
+import { chromium, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
 import { CdpError } from "../../connection/CdpError.ts";
 import { withPageSession } from "../../targets/sessions.ts";
+
+shareBrowser();
 
 /** In a page with this, time passes ten times as fast. */
 const FAST_TIME = `<script>

@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
-import { chromium, onForm } from "../../../agent-tools/shopPage.fixture.ts";
+import { chromium, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
+
+shareBrowser();
 
 test("a click hits its element, or fails and hits nothing", async () => {
   const { ask, evaluate } = await onForm(`<body style="height: 3000px" onclick="did.push(event.target.id)">

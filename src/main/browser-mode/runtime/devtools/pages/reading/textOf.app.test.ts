@@ -1,6 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { component, onForm } from "../../../agent-tools/shopPage.fixture.ts";
+import { component, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
+
+shareBrowser();
 
 test("a page's text has each row of a table as one, with a tab for an empty cell, too", async () => {
   const row = (...cells: string[]) => `<tr>${cells.map((cell) => `<td><div>${cell}</div></td>`).join("")}</tr>`;

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { component, onForm, sites } from "../../../agent-tools/shopPage.fixture.ts";
+import { component, onForm, shareBrowser, sites } from "../../../agent-tools/shopPage.fixture.ts";
+
+shareBrowser();
 
 test("a button is still pressed when its component has drawn a box around what it is given", async () => {
   const row = (index: number) => component(`Order ${index} <button>Refund</button>`, "<div><slot></slot></div>");
