@@ -220,6 +220,41 @@ test("a link to a new tab opens in this one, unless the person or the agent has 
   expect(await click()).toBe(pageId);
 });
 
+test.each(["behind", "in front"])("a tab %s is gone on with where it was used since it was loaded", async (place) => {
+  const { ask, manager } = await onForm();
+  const { browser } = chromium;
+  sites.serve("https://shop.test/list", `<a href="/form">Form</a><input type="search"><input>`);
+  const { pageId } = Object(await ask("browser_new_tab", { url: "https://shop.test/list", isBehind: true }));
+  const own = { ...DIRECT, pageId };
+  const goOn = () => ask("browser_new_tab", { goesOn: true, isBehind: true, leftId: pageId });
+  const expectNew = async (path: string) => {
+    const opened = Object(await goOn());
+    expect(opened.pageId).not.toBe(pageId);
+    await expect.poll(() => browser.evaluate(opened.pageId, "location.pathname")).toBe(path);
+    await browser.closePage(opened.pageId);
+  };
+  const tidyUp = () => ask("browser_close_tab", { pageId, isTidyingUp: true });
+  await ask("browser_snapshot", {}, own);
+  await expectNew("/list");
+  if (place === "in front") {
+    await browser.activatePage(pageId);
+    manager.pages.choosePage("__direct__", pageId);
+  }
+  await ask("browser_type", { elementIndex: 2, text: "Dear Ann" }, own);
+  await expect(tidyUp()).rejects.toThrow("stays open");
+  await ask("browser_click", { elementIndex: 0 }, own);
+  await expectNew("/form");
+  await ask("browser_snapshot", {}, own);
+  await ask("browser_click", { elementIndex: 1 }, own);
+  expect(await goOn()).toEqual({ pageId, standsSince: expect.any(Number) });
+  if (place === "in front") manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  if (place === "in front") await expect(tidyUp()).rejects.toThrow("the user has been there");
+  else await tidyUp();
+  const isOpen = (await browser.listPages()).some((page) => page.pageId === pageId);
+  expect(isOpen).toBe(place === "in front");
+  if (isOpen) await browser.closePage(pageId);
+});
+
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
     `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,
