@@ -1,7 +1,8 @@
+import type { SeenThing } from "@korvane/protocol";
 import { reaches } from "./aiming.page.ts";
 import { controlOf } from "./controlsOnPage.page.ts";
 import { nameOf } from "./elementNames.page.ts";
-import type { Point, SeenThing } from "./pageAnswers.ts";
+import type { Point } from "./pageAnswers.ts";
 import { pageAddressOf } from "./pageScriptTerms.ts";
 import { boxOf, type PageReading, readPage } from "./readPage.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";

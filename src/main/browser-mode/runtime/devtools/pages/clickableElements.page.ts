@@ -1,3 +1,4 @@
+import type { ElementState, PageSnapshot } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
@@ -8,7 +9,6 @@ import { stateOf } from "./elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
 import { noteRead } from "./filledFields.page.ts";
 import { LastLook } from "./LastLook.page.ts";
-import type { ElementState, PageSnapshot } from "./pageAnswers.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "./pageScriptTerms.ts";
 import { takePassed } from "./passingTexts.page.ts";
 import { readPage } from "./readPage.page.ts";
