@@ -7,7 +7,7 @@ import {
 } from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import type { DialogWatch } from "../devtools/pages/PageDialogs.ts";
+import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";

@@ -7,7 +7,7 @@ import {
   type RuntimeTarget,
   runtimeStoreKey,
 } from "@korvane/protocol";
-import type { DownloadBeginEvent, DownloadProgressEvent } from "../devtools/pages/installDownloadObserver.ts";
+import type { DownloadBeginEvent, DownloadProgressEvent } from "../devtools/pages/handling/installDownloadObserver.ts";
 
 interface FiledDownload {
   key: string;
