@@ -1,22 +1,10 @@
-import {
-  BROWSER_TOOLS,
-  type BrowserToolName,
-  checked,
-  DIRECT_RUNTIME_KEY,
-  LIST_STORES,
-  openRecord,
-  runtimeStoreKey,
-  targetFromStoreId,
-  z,
-} from "@korvane/protocol";
+import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { lastAddress } from "./lastSnapshot.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
-
-const StoreList = openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) });
+import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -60,7 +48,7 @@ export class Browsers {
       const limit = new AbortController();
       const signal = AbortSignal.any([run.signal, limit.signal]);
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
-      const ask = (tool: BrowserToolName, params: object = {}, pageId?: string) =>
+      const ask: AskInTab = (tool, params, pageId) =>
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
@@ -108,7 +96,7 @@ export class Browsers {
   async #learnStores(run: ToolRun): Promise<void> {
     this.#informed.add(run);
     const listing = { target: targetFromStoreId(DIRECT_RUNTIME_KEY), tool: LIST_STORES, params: {} } as const;
-    run.services.stores.learn(checked(StoreList, await this.line.call(listing, run.signal)).stores);
+    run.services.stores.learn((await this.line.call(listing, run.signal)).stores);
   }
 
   #add(storeKey: string) {

@@ -1,7 +1,8 @@
+import type { BrowserToolName } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
+import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
 
 function openBrowser(...pageIds: string[]) {
   const closed: string[] = [];
@@ -37,7 +38,10 @@ function openBrowser(...pageIds: string[]) {
       signal: new AbortController().signal,
       ...more,
     } as object as ToolRun;
-    return browser.askFor(run, ask, () => (turnOfSession > 1 && !taskId ? "last address" : undefined));
+    const askInTurn = browser.askFor(run, ask as AskInTab, () =>
+      turnOfSession > 1 && !taskId ? "last address" : undefined,
+    );
+    return (tool: BrowserToolName, params: object = {}) => askInTurn(tool, params as never);
   }
   return { inTurn, pageIds, closed, used, statuses, asked: () => asked.splice(0) };
 }

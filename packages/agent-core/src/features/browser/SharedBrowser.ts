@@ -1,23 +1,17 @@
-import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord, z } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  type BrowserCallName,
+  type BrowserParams,
+  type BrowserResult,
+  ChosenTab,
+  checked,
+} from "@korvane/protocol";
+import { pull } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { isAtWork } from "../../ground/store/Turn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
-
-export const BrowserTabs = z.array(
-  openRecord({
-    pageId: z.string(),
-    index: z.number(),
-    url: z.string(),
-    title: z.string(),
-    /** The one that the person has in front. */
-    active: z.boolean(),
-    /** The one in which the session works. */
-    isYours: z.boolean().optional(),
-  }),
-);
-const ChosenTab = openRecord({ pageId: z.string(), standsSince: z.number().optional() });
 
 /** Where one answer works. Going on after an approval is part of it. */
 interface Place {
@@ -34,9 +28,12 @@ interface Place {
   listedIds: string[];
 }
 
-type AskInTab = (tool: BrowserToolName, params: object, pageId?: string) => Promise<unknown>;
+export type AskInTab = <Name extends BrowserCallName>(
+  tool: Name,
+  params: BrowserParams<Name>,
+  pageId?: string,
+) => Promise<BrowserResult<Name>>;
 
-const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
 const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.TABS,
   BROWSER_TOOLS.NEW_TAB,
@@ -44,11 +41,35 @@ const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.CLOSE_TAB,
   BROWSER_TOOLS.GET_DOWNLOADS,
 ];
-const MORE_PARAMS: Partial<Record<BrowserToolName, object>> = {
+const MORE_PARAMS: { [Name in BrowserCallName]?: Partial<BrowserParams<Name>> } = {
   [BROWSER_TOOLS.NEW_TAB]: { isBehind: true },
   [BROWSER_TOOLS.SWITCH_TAB]: { isBehind: true },
   // Somebody may have come to our tab, and written something there.
   [BROWSER_TOOLS.NAVIGATE]: { sparesTypedText: true },
+};
+
+/** What each leaves behind. What it gives takes the answer's place. */
+const EFFECTS: {
+  [Name in BrowserCallName]?: (
+    answer: BrowserResult<Name>,
+    place: Place,
+    chosenId?: string,
+  ) => BrowserResult<Name> | undefined;
+} = {
+  [BROWSER_TOOLS.NAVIGATE]: goOnIn,
+  [BROWSER_TOOLS.NEW_TAB]: goOnIn,
+  [BROWSER_TOOLS.SWITCH_TAB](chosen, place) {
+    place.pageId = chosen.pageId;
+    return chosen;
+  },
+  [BROWSER_TOOLS.TABS](tabs, place) {
+    place.listedIds = tabs.map(({ pageId }) => pageId);
+    return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
+  },
+  [BROWSER_TOOLS.CLOSE_TAB](_, place, chosenId) {
+    place.ownIds = place.ownIds.filter((id) => id !== chosenId);
+    if (chosenId === place.pageId) place.pageId = place.ownIds.at(-1);
+  },
 };
 
 /**
@@ -79,7 +100,7 @@ export class SharedBrowser {
 
   /** Only in the call's turn. `lastUrl` is where the chat has last been in this browser. */
   askFor(run: ToolRun, ask: AskInTab, lastUrl: () => string | undefined): AskBrowser {
-    return async (tool, params = {}) => {
+    return async (tool, params) => {
       const place = this.#placeOf(run);
       // What the person has in front is never led elsewhere, nor what stands as it was left.
       if (tool === BROWSER_TOOLS.NAVIGATE)
@@ -94,20 +115,7 @@ export class SharedBrowser {
       }
       const chosenId = listedId(place, params, run.say);
       const answer = await ask(tool, { ...params, ...chosenId, ...MORE_PARAMS[tool] }, place.pageId);
-      if (tool === BROWSER_TOOLS.TABS) {
-        const tabs = checked(BrowserTabs, answer);
-        place.listedIds = tabs.map(({ pageId }) => pageId);
-        return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
-      }
-      if (tool === BROWSER_TOOLS.CLOSE_TAB) {
-        place.ownIds = place.ownIds.filter((id) => id !== chosenId?.pageId);
-        if (chosenId?.pageId === place.pageId) place.pageId = place.ownIds.at(-1);
-      }
-      const chosen = check(ChosenTab, answer);
-      if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
-      place.pageId = chosen.value.pageId;
-      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
-      return answer;
+      return EFFECTS[tool]?.(answer, place, chosenId?.pageId) ?? answer;
     };
   }
 
@@ -143,11 +151,11 @@ export class SharedBrowser {
     });
     const over = new Map(finished.slice(0, -1));
     const inUse = [...this.#places].map(([id, { pageId }]) => !over.has(id) && pageId);
-    for (const [id, { ownIds }] of over) {
-      if (ownIds.length === 0) this.#places.delete(id);
-      for (const tab of ownIds.filter((tab) => !inUse.includes(tab))) {
+    for (const [id, place] of over) {
+      if (place.ownIds.length === 0) this.#places.delete(id);
+      for (const tab of place.ownIds.filter((it) => !inUse.includes(it))) {
         this.closeTab(tab).then(
-          () => ownIds.splice(ownIds.indexOf(tab), 1),
+          () => pull(place.ownIds, [tab]),
           () => {},
         );
       }
@@ -188,9 +196,16 @@ export class SharedBrowser {
   }
 }
 
-function listedId({ listedIds }: Place, params: object, say: Wording): { pageId: string } | undefined {
-  const index = isPlainObject(params) ? params.index : undefined;
-  if (typeof index !== "number") return undefined;
+function goOnIn<Opened extends BrowserResult<"browser_navigate">>(opened: Opened, place: Place): Opened {
+  if (!opened || !("pageId" in opened)) return opened;
+  place.pageId = opened.pageId;
+  place.ownIds.push(opened.pageId);
+  return opened;
+}
+
+function listedId({ listedIds }: Place, params: object, say: Wording): BrowserParams<"browser_close_tab"> | undefined {
+  const { index }: BrowserParams<"browser_close_tab"> = params;
+  if (index === undefined) return undefined;
   const pageId = listedIds[index];
   if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
   return { pageId };
