@@ -86,17 +86,18 @@ export class ToolPages {
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
     if (url === "about:blank") return { pageId };
-    const reached = await this.navigate(pageId, url).catch((error) => {
-      // The tab is there, however long its shop takes to answer. Whoever didn't know it would leave one behind with each try.
-      if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
-    });
-    if (reached !== "download") return { pageId };
+    // Whoever didn't know of the tab would leave one behind with each try. However long its shop takes to answer, it is there.
+    const reached = await this.navigate(pageId, url).catch((error: unknown) =>
+      browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT" ? "page" : { error },
+    );
+    if (reached === "page") return { pageId };
     // The browser would go on to the tab beside the one that closes.
     if (previous && this.chosenPageId === pageId) {
       await browser.activatePage(previous).catch(() => {});
       livePages.choosePage(this.storeKey, previous);
     }
     if (previous || this.ownPageId) await browser.closePage(pageId);
+    if (reached !== "download") throw reached.error;
     return { isDownload: true };
   }
 

@@ -328,7 +328,7 @@ test("a tab whose shop doesn't answer is told, and can be closed, as one that a 
   expect([silent.length, await browser.listPages()]).toEqual([2, before]);
 });
 
-test("opening a download succeeds, leaves no tab behind, and leads back to the page that was in front", async () => {
+test("opening a download succeeds, leaves no tab behind, as an address that fails, and leads back to the page that was in front", async () => {
   const url = sites.serve("https://shop.test/report.csv", (_request, response) =>
     response.setHeader("content-disposition", "attachment").end("a,b"),
   );
@@ -340,6 +340,7 @@ test("opening a download succeeds, leaves no tab behind, and leads back to the p
   manager.pages.setActivePage({ storeId: "__direct__", pageId });
   expect(await ask("browser_navigate", { url })).toEqual({ isDownload: true });
   expect(await ask("browser_new_tab", { url })).toEqual({ isDownload: true });
+  await expect(ask("browser_new_tab", { url: "https://shop.test:1/" })).rejects.toThrow("ERR_UNSAFE_PORT");
   const left = [{ title: "Form" }, { pageId, active: true }, { pageId: beside }];
   await expect.poll(() => ask("browser_tabs")).toMatchObject(left);
   await expect.poll(() => browser.evaluate(pageId, "document.visibilityState")).toBe("visible");
