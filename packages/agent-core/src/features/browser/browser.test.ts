@@ -50,6 +50,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   /** What a click or a text would reach, when that is next looked at. */
   const targets: object[] = [];
   const overlay: string[] = [];
+  /** How its tabs were asked for. */
+  const begun: object[] = [];
   /** What the next questions for the list of stores are answered with. */
   const lists: object[] = [];
   started.agent.serveBrowser = (port) => {
@@ -64,7 +66,9 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
         return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
       if (message.params?.goesOn !== undefined) {
-        return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own" } });
+        begun.push(message.params);
+        const standsSince = message.params.leftId && Date.now();
+        return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own", standsSince } });
       }
       if (message.params?.expression === "location.href") {
         return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
@@ -89,7 +93,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, lists, places, targets, heard, ports, overlay, outputs, answerOf, request };
+  return { ...started, begun, lists, places, targets, heard, ports, overlay, outputs, answerOf, request };
 }
 
 test("what a page says comes before its controls: of an earlier look only the start is left", async () => {
@@ -526,6 +530,27 @@ test("each chat reads its own page, beside the one in front, also with its next 
     sessionIds = ends.map(({ sessionId }) => sessionId);
   }
   expect(tabs).toEqual(expect.arrayContaining(["d", "e", "mail"].map((shop) => `https://${shop}.example`)));
+});
+
+test("a chat's next message begins at its last address, each run of a task doesn't, and what is old is told", async () => {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { request, results } = sceneOf(input);
+    const opens = request.includes(PAGE.url) && call("bm_navigate", { url: PAGE.url });
+    yield results.length > 0 ? answer("Done") : opens || call("bm_snapshot", {});
+  };
+  const { window, begun, outputs } = await agentWithBrowser({ model });
+  const { sessionId } = await window.run(`How many orders on ${PAGE.url}?`);
+  await window.run("And now?", { sessionId });
+  const notes = outputs().map(({ data }) => data.note);
+  expect(notes).toEqual([expect.stringContaining("Shop S1"), expect.stringContaining("stands as it was left")]);
+  const task = await taskIn(window, "How many orders?", sessionId);
+  expect(await task.runOnce()).toBe("completed");
+  expect(begun).toEqual([
+    { goesOn: false, isBehind: true },
+    { goesOn: true, isBehind: true, leftId: "own", url: PAGE.url },
+    { goesOn: true, isBehind: true },
+  ]);
 });
 
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {
