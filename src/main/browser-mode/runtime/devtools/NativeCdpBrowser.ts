@@ -239,7 +239,7 @@ export class NativeCdpBrowser {
   }
 
   /** Any gesture looks as if the person had just pressed something there, until the agent has looked at the page. */
-  private evaluateQuietly(pageId: string, expression: string, limit?: { timeoutMs: number }): Promise<unknown> {
+  evaluateQuietly(pageId: string, expression: string, limit?: { timeoutMs: number }): Promise<unknown> {
     return withPageSession(this.connection, pageId, (sessionId) =>
       evaluateInSession(this.connection, sessionId, { expression }, limit),
     );
