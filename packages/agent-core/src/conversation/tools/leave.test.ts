@@ -167,6 +167,8 @@ test.each<[string, string, ModelChunk[], boolean, Played?]>([
     false,
   ],
   ["within a Chinese sentence", "看看lamps.example的灯", [opening("https://lamps.example/p/1")], false],
+  ["that is a word of the sentence", "My vm is slow", [opening("http://vm/")], true],
+  ["that is a machine's name", "Look at http://vm.", [opening("http://vm/")], false],
   ["on another site of that ending", "Look at lamps.example", [opening("https://mylamps.example/")], true],
   ["that was pasted", "Look at https://a.example/1", [opening("https://a.example/1")], false, { isPasted: true }],
   ["with more to it", "Look at https://a.example/1", [opening("https://a.example/1?secret")], true, { isPasted: true }],
