@@ -32,9 +32,7 @@ export function createStoreSignIn(parts: StoreSignInParts): StoreSignIn {
         logBrowserMode,
       });
       return (page) => {
-        void noteLoginPage(store, page, async (script) =>
-          (await getBrowser(store.storeId))?.evaluateQuietly(page.pageId, script),
-        );
+        void noteLoginPage(store, page, () => getBrowser(store.storeId));
         autofill.schedule(page);
       };
     },
