@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { BROWSER_SERVER_PORT, DIRECT, startBrowserRuntime } from "../browserRuntime.fixture.ts";
 import { CdpError } from "../devtools/connection/CdpError.ts";
-import { isTrueInAnyFrame } from "../devtools/pages/isTrueInAnyFrame.ts";
+import { isTrueInAnyFrame } from "../devtools/pages/handling/isTrueInAnyFrame.ts";
 import { withPageSession } from "../devtools/targets/sessions.ts";
 import {
   type HeadlessBrowser,

@@ -13,13 +13,17 @@ import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts"
 import { type ObserveExtensionsOptions, observeManagedExtensions } from "./extension/observeManagedExtensions.ts";
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
-import { AwakePages } from "./pages/AwakePages.ts";
-import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/inputEvents.ts";
-import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
-import { interceptRequests, type RequestHandlers } from "./pages/interceptors.ts";
-import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
-import { PageDialogs } from "./pages/PageDialogs.ts";
-import { PageRequests } from "./pages/PageRequests.ts";
+import { AwakePages } from "./pages/handling/AwakePages.ts";
+import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/handling/inputEvents.ts";
+import { type DownloadObserver, installDownloadObserver } from "./pages/handling/installDownloadObserver.ts";
+import { interceptRequests, type RequestHandlers } from "./pages/handling/interceptors.ts";
+import { isTrueInAnyFrame } from "./pages/handling/isTrueInAnyFrame.ts";
+import { PageDialogs } from "./pages/handling/PageDialogs.ts";
+import { PageRequests } from "./pages/handling/PageRequests.ts";
+import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from "./pages/handling/pageScripts.ts";
+import { pictureClip } from "./pages/handling/pictureClip.ts";
+import { attachManagedVirtualAuthenticator } from "./pages/handling/virtualAuthenticator.ts";
+import { noteWheelBoxes } from "./pages/handling/wheelBoxes.ts";
 import {
   type PageSnapshot,
   type Point,
@@ -27,12 +31,8 @@ import {
   type SeenThing,
   SeenThingAnswer,
   SnapshotAnswer,
-} from "./pages/pageAnswers.ts";
-import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from "./pages/pageScripts.ts";
-import type { PageActions } from "./pages/pageScriptTerms.ts";
-import { pictureClip } from "./pages/pictureClip.ts";
-import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
-import { noteWheelBoxes } from "./pages/wheelBoxes.ts";
+} from "./pages/reading/pageAnswers.ts";
+import type { PageActions } from "./pages/reading/pageScriptTerms.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
 import { closePageTarget } from "./targets/closePageTarget.ts";

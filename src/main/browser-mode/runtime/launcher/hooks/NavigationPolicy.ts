@@ -1,5 +1,5 @@
 import type { NativeCdpBrowser } from "../../devtools/NativeCdpBrowser.ts";
-import type { InterceptedResponse } from "../../devtools/pages/interceptors.ts";
+import type { InterceptedResponse } from "../../devtools/pages/handling/interceptors.ts";
 import { fetchBlockedPage, isNavigationRefused } from "./browserServerCalls.ts";
 import type { HookSurroundings } from "./HookSurroundings.ts";
 

@@ -1,16 +1,16 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, innermostAt } from "./aiming.page.ts";
+import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import type { Point } from "../reading/pageAnswers.ts";
+import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
+import { refusal } from "../reading/refusal.page.ts";
+import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
+import { textOf } from "../reading/textOf.page.ts";
+import { followTyping, personHasTyped } from "../reading/whoTyped.page.ts";
+import { LastLook } from "../recognising/LastLook.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
-import { LastLook } from "./LastLook.page.ts";
-import type { Point } from "./pageAnswers.ts";
-import type { PageActions, SeenPoint } from "./pageScriptTerms.ts";
 import { pressByScript } from "./pressByScript.page.ts";
-import { refusal } from "./refusal.page.ts";
-import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "./scrolling.page.ts";
-import { textOf } from "./textOf.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
-import { followTyping, personHasTyped } from "./whoTyped.page.ts";
 
 export default {
   pressByScript,

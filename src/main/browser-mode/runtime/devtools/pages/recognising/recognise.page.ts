@@ -1,8 +1,8 @@
-import { controlOf, controlsOnPage } from "./controlsOnPage.page.ts";
-import { labelOf, nameOf } from "./elementNames.page.ts";
+import { controlOf, controlsOnPage } from "../reading/controlsOnPage.page.ts";
+import { labelOf, nameOf } from "../reading/elementNames.page.ts";
+import { type PageReading, type ReadText, readPage, wordsOf } from "../reading/readPage.page.ts";
+import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
-import { type PageReading, type ReadText, readPage, wordsOf } from "./readPage.page.ts";
-import { refusal } from "./refusal.page.ts";
 import { type Seen, seenAmong, textsAround, wordsBeside, wordsUnderHeading } from "./seenControls.page.ts";
 
 export interface Meant {
