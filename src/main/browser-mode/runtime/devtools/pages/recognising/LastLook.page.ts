@@ -52,7 +52,7 @@ export class LastLook {
     this.picture = { url: location.href, isWholePage, reading };
   }
 
-  /** The element that was seen under this index. Fails when its row doesn't tell that it is the one meant. */
+  /** What was seen under this index. */
   find(index: number, isPress: boolean): Element {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);
