@@ -1,6 +1,5 @@
 import { innermostAt } from "../reading/aiming.page.ts";
 import type { MousePress } from "../reading/pageScriptTerms.ts";
-import { notePress } from "../reading/whoTyped.page.ts";
 
 const KEY = Symbol.for("korvane.press");
 const BUTTONS = ["left", "middle", "right"];
@@ -33,7 +32,6 @@ export function pressByScript({ type, x, y, button, clickCount }: MousePress): b
   };
   if (isPress) {
     Reflect.set(document, KEY, target);
-    notePress();
     tell("pointerdown");
     if (tell("mousedown")) moveFocus(target);
     return true;

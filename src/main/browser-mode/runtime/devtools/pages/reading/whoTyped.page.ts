@@ -1,10 +1,12 @@
 const KEY = Symbol.for("korvane.typing");
-const PRESSED = Symbol.for("korvane.pressed");
 
 interface Typing {
-  /** The agent is typing just now. */
+  /** The agent is typing or pressing just now. */
   isAgents: boolean;
   hasPersonTyped: boolean;
+  hasAgentActed?: boolean;
+  /** To where the person was writing before the agent took the focus. */
+  goBack?(): void;
 }
 
 const canUndo = () => document.queryCommandEnabled("undo");
@@ -20,17 +22,41 @@ export function followTyping(): Typing {
     if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.hasPersonTyped = true;
   };
   addEventListener("input", noteOthers, { capture: true });
+  // Not before they go on: what the agent has opened, such as a menu, would close as it loses the focus.
+  const goOn = ({ type, isTrusted }: Event) => {
+    if (!isTrusted || typing.isAgents) return;
+    if (type === "keydown") typing.goBack?.();
+    typing.goBack = undefined;
+  };
+  for (const type of ["keydown", "pointerdown"]) addEventListener(type, goOn, { capture: true });
   return typing;
+}
+
+/** For when the agent begins to type or press. */
+export function takeFocusOver(): void {
+  const typing = followTyping();
+  typing.isAgents = typing.hasAgentActed = true;
+  if (personHasTyped()) typing.goBack ??= wayBackTo(innermostFocus(document));
+}
+
+function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | null {
+  return activeElement?.shadowRoot ? innermostFocus(activeElement.shadowRoot) : (activeElement as HTMLElement | null);
+}
+
+function wayBackTo(field: HTMLElement | null): () => void {
+  // Only an editor loses its cursor.
+  const { focusNode = null, focusOffset } = (field?.isContentEditable && getSelection()) || {};
+  return () => {
+    field?.focus({ preventScroll: true });
+    if (focusNode) getSelection()?.collapse(focusNode, focusOffset);
+  };
 }
 
 /** Whether the person has typed something here that the browser could still take back. */
 export const personHasTyped = () => canUndo() && Reflect.get(document, KEY)?.hasPersonTyped !== false;
 
-/** For a press by script, which the browser doesn't count. */
-export const notePress = () => Reflect.set(document, PRESSED, true);
-
 /** When the page was loaded, if somebody has pressed or typed anything there since. */
 export function usedSince(): number | undefined {
-  const isUsed = ["click", "input"].some((type) => performance.eventCounts.get(type)) || Reflect.has(document, PRESSED);
-  return isUsed ? performance.timeOrigin : undefined;
+  const byHand = ["click", "input"].some((type) => performance.eventCounts.get(type));
+  return byHand || Reflect.get(document, KEY)?.hasAgentActed ? performance.timeOrigin : undefined;
 }
