@@ -197,10 +197,10 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     return reached === "download" ? { isDownload: true } : undefined;
   },
   // With a target it tells only of that, and the last snapshot stays the one that counts.
-  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {
+  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope): Promise<BrowserResult<"browser_snapshot">> => {
     const { browser, manager, target, params } = scope;
     const seen = await lookAtTarget(pageId, scope, params);
-    return seen ?? { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(target) };
+    return seen ?? { ...(await browser.snapshot(pageId)), storeName: manager.storeNameOf(target) };
   }),
   [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
