@@ -126,7 +126,7 @@ export type DoneInPage = z.infer<typeof DoneInPage>;
 const text = z.string().optional().catch(undefined);
 const number = z.number().optional().catch(undefined);
 const flag = z.boolean().optional().catch(undefined);
-// Behind the parameter's name.
+// Told behind the parameter's name.
 const REQUIRED = "is required";
 const neededText = z.string(REQUIRED).min(1, REQUIRED);
 const neededNumber = z.number(REQUIRED);
