@@ -48,7 +48,7 @@ const MORE_PARAMS: { [Name in BrowserCallName]?: Partial<BrowserParams<Name>> } 
   [BROWSER_TOOLS.NAVIGATE]: { sparesTypedText: true },
 };
 
-/** What each leaves behind. What it gives takes the answer's place. */
+/** What each changes for the session. What it returns takes the answer's place. */
 const EFFECTS: {
   [Name in BrowserCallName]?: (
     answer: BrowserResult<Name>,
@@ -58,9 +58,8 @@ const EFFECTS: {
 } = {
   [BROWSER_TOOLS.NAVIGATE]: goOnIn,
   [BROWSER_TOOLS.NEW_TAB]: goOnIn,
-  [BROWSER_TOOLS.SWITCH_TAB](chosen, place) {
-    place.pageId = chosen.pageId;
-    return chosen;
+  [BROWSER_TOOLS.SWITCH_TAB]({ pageId }, place) {
+    place.pageId = pageId;
   },
   [BROWSER_TOOLS.TABS](tabs, place) {
     place.listedIds = tabs.map(({ pageId }) => pageId);
@@ -196,11 +195,10 @@ export class SharedBrowser {
   }
 }
 
-function goOnIn<Opened extends BrowserResult<"browser_navigate">>(opened: Opened, place: Place): Opened {
-  if (!opened || !("pageId" in opened)) return opened;
+function goOnIn(opened: BrowserResult<"browser_navigate">, place: Place): undefined {
+  if (!opened || !("pageId" in opened)) return;
   place.pageId = opened.pageId;
   place.ownIds.push(opened.pageId);
-  return opened;
 }
 
 function listedId({ listedIds }: Place, params: object, say: Wording): BrowserParams<"browser_close_tab"> | undefined {

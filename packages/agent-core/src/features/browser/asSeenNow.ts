@@ -42,8 +42,10 @@ export function asSeenNow(
         return operation;
       }
       const { elementIndex, x, y, beside } = checked(browserCalls.browser_snapshot.params, args);
-      const look = { elementIndex, x, y, beside, seenUrl, isPress: name !== "bm_type" || args.submit === true };
-      const seen = await lookAt((ask) => ask(BROWSER_TOOLS.SNAPSHOT, look).catch(advise));
+      const isPress = name !== "bm_type" || args.submit === true;
+      const seen = await lookAt((ask) =>
+        ask(BROWSER_TOOLS.SNAPSHOT, { elementIndex, x, y, beside, seenUrl, isPress }).catch(advise),
+      );
       return ("beside" in seen && approvalOf(name, args, scope, seen)) || operation;
     },
   };

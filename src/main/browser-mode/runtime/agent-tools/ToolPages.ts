@@ -110,17 +110,17 @@ export class ToolPages {
    * For the agent's next piece of work: the tab that its last one has left, if anything was pressed or typed there, since a
    * page that is loaded anew would lose that. Else a new one behind, at the last address, or like the one in front.
    */
-  async goOn({ leftId, url: lastUrl }: BrowserParams<"browser_new_tab">): Promise<BrowserResult<"browser_new_tab">> {
+  async goOn(leftId: string | undefined, lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
     const { browser } = this.parts;
     const left = (await this.list()).find(({ pageId }) => pageId === leftId);
     if (left) {
       const { pageId } = left;
       // A page that waits for an answer can't tell.
-      const isHeldUp = (await browser.dialogs.watch(pageId)).open !== undefined;
-      const standsSince = isHeldUp ? undefined : await browser.usedSince(pageId).catch(() => undefined);
-      if (isHeldUp || standsSince) return { pageId, standsSince };
+      const { open } = await browser.dialogs.watch(pageId);
+      const standsSince = open ? undefined : await browser.usedSince(pageId).catch(() => undefined);
+      if (open || standsSince) return { pageId, standsSince };
     }
-    const url = left?.url ?? lastUrl;
+    const url = left?.url || lastUrl;
     if (url) return this.openInNewTab(url, true);
     const inFront = await this.currentPage();
     return this.openInNewTab(await browser.addressToGoOn(inFront.pageId).catch(() => inFront.url), true);
