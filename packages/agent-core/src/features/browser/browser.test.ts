@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
@@ -472,6 +472,22 @@ test("results have the shapes that their views read, and go to the store that is
   expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "s2" } }]);
   // The wait for the approval ends a run, too.
   await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own done");
+});
+
+test("under the answer lies the picture that the user wants, not the agent's own, nor a file that has gone again", async () => {
+  const model = modelCalling();
+  const pathOf = ({ output }: { output?: unknown }) => Object(output).data.screenshotPath ?? Object(output).data.path;
+  model.respond = async function* (input) {
+    const paths = sceneOf(input).results.map(pathOf);
+    const write = call("write", { path: "helper.txt", content: "A note" });
+    if (paths.length === 0) yield* [call("bm_screenshot", {}), call("bm_screenshot", { forUser: true }), write];
+    else yield answer(paths.join());
+    if (paths[2]) rmSync(paths[2]);
+  };
+  const { window, answerOf } = await agentWithBrowser({ model });
+  const end = await window.run("Send me a picture");
+  const { metadata } = (await window.snapshot(end.sessionId)).messages.at(-1) ?? {};
+  expect(metadata).toMatchObject({ turnArtifacts: [{ filePath: answerOf(end).split(",")[1] }] });
 });
 
 test("a store's name means the store that has it by now, or had it when the list could last be read", async () => {
