@@ -1,15 +1,20 @@
-import { type KeyboardEvent, type MouseEvent, useCallback, useRef } from "react";
+import { type KeyboardEvent, useCallback, useRef } from "react";
 import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
 
-const CONTROLS = "button, a, summary, [role=button], [role=combobox]";
+/** The browser wouldn't drag what is prevented from taking the focus. */
+const CONTROLS =
+  ":is(button, a, summary, [role=button], [role=combobox], [role=switch]):not(input, [draggable=true], [draggable=true] *)";
 const FIELDS = "input, textarea, button:not([role=menuitem], [role=menuitem] *)";
 
-export const isOnControl = ({ target }: MouseEvent): boolean => (target as Element).closest(CONTROLS) !== null;
+export const isOnControl = ({ target }: Pick<Event, "target">): boolean =>
+  (target as Element).closest(CONTROLS) !== null;
 
-/** For `onMouseDown`: whoever presses a control while writing keeps the cursor in the text. */
-export function keepCursor(press: MouseEvent): void {
-  if (isFieldInUse() && isOnControl(press)) press.preventDefault();
+/** For the page's root: whoever presses a control while writing keeps the cursor in the text. Returns what ends it. */
+export function keepCursorInText(): () => void {
+  const keep = (press: Event) => isFieldInUse() && isOnControl(press) && press.preventDefault();
+  addEventListener("mousedown", keep, { capture: true });
+  return () => removeEventListener("mousedown", keep, { capture: true });
 }
 
 /** For `initialFocus`: a popup that the pointer opens, or merely passes, leaves the cursor with somebody who is writing. */
