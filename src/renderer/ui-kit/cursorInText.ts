@@ -2,9 +2,7 @@ import { type KeyboardEvent, useCallback, useRef } from "react";
 import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
 
-/** The browser wouldn't drag what is prevented from taking the focus. */
-const CONTROLS =
-  ":is(button, a, summary, [role=button], [role=combobox], [role=switch]):not(input, [draggable=true], [draggable=true] *)";
+const CONTROLS = ":is(button, a, summary, [role=button], [role=combobox], [role=switch]):not(input)";
 const FIELDS = "input, textarea, button:not([role=menuitem], [role=menuitem] *)";
 
 export const isOnControl = ({ target }: Pick<Event, "target">): boolean =>
@@ -12,7 +10,13 @@ export const isOnControl = ({ target }: Pick<Event, "target">): boolean =>
 
 /** For the page's root: whoever presses a control while writing keeps the cursor in the text. Returns what ends it. */
 export function keepCursorInText(): () => void {
-  const keep = (press: Event) => isFieldInUse() && isOnControl(press) && press.preventDefault();
+  const keep = (press: Event) => {
+    if (!isFieldInUse() || !isOnControl(press)) return;
+    const text = document.activeElement as HTMLElement;
+    // The browser drags only what may take the focus.
+    if ((press.target as Element).closest("[draggable=true]")) setTimeout(() => text.focus({ preventScroll: true }));
+    else press.preventDefault();
+  };
   addEventListener("mousedown", keep, { capture: true });
   return () => removeEventListener("mousedown", keep, { capture: true });
 }
