@@ -39,8 +39,9 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   if (isTouch) requireNoNews(browser, args, scope);
   const url = isTouch ? page?.url : lastAddress(browser, run);
   const place = URL.parse(url ?? "");
-  // A script there could lead anywhere.
-  if (isTouch && place && isOwnPage(place, run)) return undefined;
+  const isOwn = place !== null && isOwnPage(place, run);
+  // On the others a press may sign in to another company, and a script could lead anywhere.
+  if (isTouch && isOwn && place.pathname === "/security-check") return undefined;
   const website = websiteOf({ url: url ?? "" });
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
@@ -55,7 +56,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
       ? [{ ...all, holdsInChat: true }]
       : [{ label: step.yes, where: onWebsite(narrow) }, all];
   const places = [...step.places.map(onWebsite), all.where];
-  const act = isStandard ? "useStandardPage" : "useStorePage";
+  const act = isStandard || isOwn ? "useStandardPage" : "useStorePage";
   return toBeAllowed(act, run, operationOn(step.title, browserName, rows), yeses, places);
 }
 

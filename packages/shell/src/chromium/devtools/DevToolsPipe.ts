@@ -98,7 +98,10 @@ export class DevToolsSession extends Emitter<DevToolsEvents> {
   }
 }
 
-/** The DevTools protocol over a pair of pipes. */
+/**
+ * The DevTools protocol over a pair of pipes, for our own windows. The stores' browsers have another client, since their
+ * pages may lie or never answer.
+ */
 export class DevToolsPipe {
   readonly browser: DevToolsSession;
   readonly #sessions = new Map<string, DevToolsSession>();

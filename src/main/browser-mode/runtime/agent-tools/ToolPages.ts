@@ -1,7 +1,7 @@
 import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
-import type { DialogWatch } from "../devtools/pages/PageDialogs.ts";
+import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 import { refuse } from "./ToolParams.ts";

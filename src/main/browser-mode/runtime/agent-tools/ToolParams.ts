@@ -1,5 +1,5 @@
 import { isAgentBrowsableUrl, isPlainObject } from "@korvane/protocol";
-import type { MouseButton } from "../devtools/pages/inputEvents.ts";
+import type { MouseButton } from "../devtools/pages/handling/inputEvents.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 
 /** A call's parameters. A value of the wrong type counts as absent: "3" is no number. */

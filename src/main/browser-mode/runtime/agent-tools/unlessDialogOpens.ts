@@ -1,7 +1,7 @@
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
-import type { Act } from "../devtools/pages/inputEvents.ts";
-import type { DialogWatch, PageDialog, PageDialogs } from "../devtools/pages/PageDialogs.ts";
+import type { Act } from "../devtools/pages/handling/inputEvents.ts";
+import type { DialogWatch, PageDialog, PageDialogs } from "../devtools/pages/handling/PageDialogs.ts";
 import { BrowserToolError } from "./BrowserToolError.ts";
 
 const MAX_TOLD_LENGTH = 1000;

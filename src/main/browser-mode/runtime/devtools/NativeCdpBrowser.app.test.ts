@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { isCdpTargetGoneError } from "./connection/CdpError.ts";
 import type { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
-import type { PausedRequest, RequestHandlers } from "./pages/interceptors.ts";
+import type { PausedRequest, RequestHandlers } from "./pages/handling/interceptors.ts";
 import { holdPageSessions, withPageSession } from "./targets/sessions.ts";
 import { listTargets } from "./targets/targetInfo.ts";
 import {

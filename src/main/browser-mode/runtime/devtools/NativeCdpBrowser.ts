@@ -13,13 +13,17 @@ import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts"
 import { type ObserveExtensionsOptions, observeManagedExtensions } from "./extension/observeManagedExtensions.ts";
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
-import { AwakePages } from "./pages/AwakePages.ts";
-import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/inputEvents.ts";
-import { type DownloadObserver, installDownloadObserver } from "./pages/installDownloadObserver.ts";
-import { interceptRequests, type RequestHandlers } from "./pages/interceptors.ts";
-import { isTrueInAnyFrame } from "./pages/isTrueInAnyFrame.ts";
-import { PageDialogs } from "./pages/PageDialogs.ts";
-import { PageRequests } from "./pages/PageRequests.ts";
+import { AwakePages } from "./pages/handling/AwakePages.ts";
+import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/handling/inputEvents.ts";
+import { type DownloadObserver, installDownloadObserver } from "./pages/handling/installDownloadObserver.ts";
+import { interceptRequests, type RequestHandlers } from "./pages/handling/interceptors.ts";
+import { isTrueInAnyFrame } from "./pages/handling/isTrueInAnyFrame.ts";
+import { PageDialogs } from "./pages/handling/PageDialogs.ts";
+import { PageRequests } from "./pages/handling/PageRequests.ts";
+import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from "./pages/handling/pageScripts.ts";
+import { pictureClip } from "./pages/handling/pictureClip.ts";
+import { attachManagedVirtualAuthenticator } from "./pages/handling/virtualAuthenticator.ts";
+import { noteWheelBoxes } from "./pages/handling/wheelBoxes.ts";
 import {
   type PageSnapshot,
   type Point,
@@ -27,12 +31,8 @@ import {
   type SeenThing,
   SeenThingAnswer,
   SnapshotAnswer,
-} from "./pages/pageAnswers.ts";
-import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from "./pages/pageScripts.ts";
-import type { PageActions } from "./pages/pageScriptTerms.ts";
-import { pictureClip } from "./pages/pictureClip.ts";
-import { attachManagedVirtualAuthenticator } from "./pages/virtualAuthenticator.ts";
-import { noteWheelBoxes } from "./pages/wheelBoxes.ts";
+} from "./pages/reading/pageAnswers.ts";
+import type { PageActions } from "./pages/reading/pageScriptTerms.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
 import { closePageTarget } from "./targets/closePageTarget.ts";
@@ -187,7 +187,7 @@ export class NativeCdpBrowser {
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
     // A page that is only just coming can't tell its address.
-    const isShown = url.includes("#") && new URL(url).href === (await this.findCommittedUrl(pageId).catch(() => {}));
+    const isShown = url.includes("#") && new URL(url).href === (await this.findEntry(pageId).catch(() => {}))?.url;
     if (isShown) {
       // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
@@ -207,15 +207,15 @@ export class NativeCdpBrowser {
   async mayHoldTypedText(pageId: string): Promise<boolean> {
     const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
-    return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
+    return holdsText ?? !["about:blank", ""].includes(String((await this.findEntry(pageId))?.url));
   }
 
-  /** Empty in a tab that a page has opened, until its own page has come. */
-  private async findCommittedUrl(pageId: string): Promise<unknown> {
+  /** Of the tab's history. Its address is empty in a tab that a page has opened, until its own page has come. */
+  async findEntry(pageId: string): Promise<CdpFields | undefined> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
-    return readRecords(anyFields, entries)[Number(currentIndex)]?.url;
+    return readRecords(anyFields, entries)[Number(currentIndex)];
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
@@ -239,7 +239,7 @@ export class NativeCdpBrowser {
   }
 
   /** Any gesture looks as if the person had just pressed something there, until the agent has looked at the page. */
-  private evaluateQuietly(pageId: string, expression: string, limit?: { timeoutMs: number }): Promise<unknown> {
+  evaluateQuietly(pageId: string, expression: string, limit?: { timeoutMs: number }): Promise<unknown> {
     return withPageSession(this.connection, pageId, (sessionId) =>
       evaluateInSession(this.connection, sessionId, { expression }, limit),
     );

@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import { BROWSER_TOOLS, type DownloadReport, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
-import type { DownloadBeginEvent, DownloadProgressEvent } from "../devtools/pages/installDownloadObserver.ts";
+import type { DownloadBeginEvent, DownloadProgressEvent } from "../devtools/pages/handling/installDownloadObserver.ts";
 
 export interface DownloadEntry {
   url: string;

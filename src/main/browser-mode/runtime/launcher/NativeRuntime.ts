@@ -4,7 +4,7 @@ import { raceWithTimeout } from "#shared/failures/raceWithTimeout.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import { isCdpConnectionClosed } from "../devtools/connection/CdpError.ts";
 import type { NativeCdpBrowser, NativeCdpBrowserOptions } from "../devtools/NativeCdpBrowser.ts";
-import type { DownloadObserver } from "../devtools/pages/installDownloadObserver.ts";
+import type { DownloadObserver } from "../devtools/pages/handling/installDownloadObserver.ts";
 import type { NativeRuntimeMonitorOptions } from "../devtools/targets/NativeRuntimeMonitor.ts";
 import { CookieSnapshots } from "./cookies/CookieSnapshots.ts";
 import type { Cookie } from "./cookies/cookieDomain.ts";

@@ -1,7 +1,7 @@
 import { errorName } from "#shared/errorName.ts";
 import type { CdpSocket } from "../devtools/connection/CdpConnection.ts";
 import { NativeCdpBrowser, type NativeCdpBrowserOptions } from "../devtools/NativeCdpBrowser.ts";
-import type { DownloadObserver } from "../devtools/pages/installDownloadObserver.ts";
+import type { DownloadObserver } from "../devtools/pages/handling/installDownloadObserver.ts";
 import type { NativeRuntimeMonitor, NativeRuntimeMonitorOptions } from "../devtools/targets/NativeRuntimeMonitor.ts";
 import { CdpUnavailableError } from "./CdpUnavailableError.ts";
 import { failureFields, type RuntimeLog } from "./RuntimeLog.ts";

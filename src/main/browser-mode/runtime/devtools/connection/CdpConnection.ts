@@ -19,7 +19,10 @@ export type CdpSender = Pick<CdpConnection, "send">;
 
 const DEFAULT_TIMEOUT_MS = 5000;
 
-/** The one line to a running browser. Pages, frames and workers are reached through it by their session ids. */
+/**
+ * The one line to a running browser. Pages, frames and workers are reached through it by their session ids.
+ * Our own windows have another client (`DevToolsPipe`), which trusts their pages. Those here may lie or never answer.
+ */
 export class CdpConnection {
   readonly heldPages = new HeldPages();
   private nextCommandId = 1;

@@ -1,5 +1,5 @@
 import { BROWSER_KEY_HEADER } from "@korvane/protocol";
-import type { InterceptedResponse, PausedRequest } from "../../devtools/pages/interceptors.ts";
+import type { InterceptedResponse, PausedRequest } from "../../devtools/pages/handling/interceptors.ts";
 
 export interface BrowserServerAccess {
   port: number;

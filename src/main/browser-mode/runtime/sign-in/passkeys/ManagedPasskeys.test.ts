@@ -1,6 +1,6 @@
 import type { ManagedPasskey } from "@korvane/protocol";
 import { expect, test, vi } from "vitest";
-import type { ManagedCredential } from "../../devtools/pages/virtualAuthenticator.ts";
+import type { ManagedCredential } from "../../devtools/pages/handling/virtualAuthenticator.ts";
 import { ManagedPasskeys } from "./ManagedPasskeys.ts";
 import type { PasskeyBrowser, PasskeyStore } from "./PasskeyParts.ts";
 

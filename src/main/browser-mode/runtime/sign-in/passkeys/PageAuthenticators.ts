@@ -1,6 +1,6 @@
 import { isAmazonPage, type ManagedPasskey, normalizeCredentialId, type RuntimePage } from "@korvane/protocol";
 import { LogRateLimiter } from "#shared/logging/LogRateLimiter.ts";
-import type { ManagedVirtualAuthenticator } from "../../devtools/pages/virtualAuthenticator.ts";
+import type { ManagedVirtualAuthenticator } from "../../devtools/pages/handling/virtualAuthenticator.ts";
 import { getManagedPasskeysForPage, type PasskeySelection } from "./getManagedPasskeysForPage.ts";
 import type { PasskeyBrowser, PasskeyParts } from "./PasskeyParts.ts";
 import { shortenCredentialId } from "./shortenCredentialId.ts";

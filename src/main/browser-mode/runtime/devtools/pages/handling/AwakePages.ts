@@ -1,5 +1,5 @@
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { acquirePageSession, releasePageSession } from "../../targets/sessions.ts";
 
 /** As long as the agent waits for one call. */
 const AWAKE_MS = 120_000;

@@ -1,8 +1,8 @@
 import { anyFields } from "@korvane/protocol";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { fieldsOf, readRecords } from "../connection/cdpFields.ts";
-import { evaluateInSession } from "../connection/evaluateInSession.ts";
-import { withPageSession } from "../targets/sessions.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { fieldsOf, readRecords } from "../../connection/cdpFields.ts";
+import { evaluateInSession } from "../../connection/evaluateInSession.ts";
+import { withPageSession } from "../../targets/sessions.ts";
 import { pageActionScript } from "./pageScripts.ts";
 
 const HANDLES = "wheel boxes";

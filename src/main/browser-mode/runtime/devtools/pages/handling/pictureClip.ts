@@ -1,5 +1,5 @@
 import { openRecord, z } from "@korvane/protocol";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
 
 const Viewport = openRecord({
   pageX: z.number(),

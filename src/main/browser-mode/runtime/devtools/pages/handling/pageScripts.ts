@@ -1,7 +1,7 @@
-import { scriptCall } from "../connection/scriptCall.ts";
+import { scriptCall } from "../../connection/scriptCall.ts";
+import type { PageActions } from "../reading/pageScriptTerms.ts";
 import snapshotClickableElements from "./clickableElements.page.ts?script";
 import pageActions from "./pageActions.page.ts?script";
-import type { PageActions } from "./pageScriptTerms.ts";
 
 export const CLICKABLE_ELEMENTS_SCRIPT = onceThereIsContent(scriptCall(snapshotClickableElements));
 

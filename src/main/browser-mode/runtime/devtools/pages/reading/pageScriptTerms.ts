@@ -26,7 +26,7 @@ export interface PageActions {
   leaveField(): void;
   /** A new tab would take the keyboard from whoever types elsewhere. Gives the address of a link to one. */
   openHere(point: Point): string | undefined;
-  /** Fails when that is no longer what the agent has seen, or has named by `beside`, as do the next two and `prepareField`. */
+  /** Fails where `recognise` does, as do the next two and `prepareField`. */
   describeTarget(
     target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { beside?: string },
   ): SeenThingAnswer;

@@ -1,10 +1,10 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { openRecord, z } from "@korvane/protocol";
 import { ListenerSet } from "#shared/ListenerSet.ts";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { fieldsOf, readRecord, readRecords } from "../connection/cdpFields.ts";
-import { acquirePageSession } from "../targets/sessions.ts";
-import { isPrintPreview, listTargets, PageTarget } from "../targets/targetInfo.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { fieldsOf, readRecord, readRecords } from "../../connection/cdpFields.ts";
+import { acquirePageSession } from "../../targets/sessions.ts";
+import { isPrintPreview, listTargets, PageTarget } from "../../targets/targetInfo.ts";
 
 export interface PageDialog {
   /** "alert", "confirm", "prompt" or "beforeunload"; "print" for the print preview, "file" for the choice of a file. */

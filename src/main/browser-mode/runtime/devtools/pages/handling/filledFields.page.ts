@@ -1,8 +1,8 @@
-import { controlOf } from "./controlsOnPage.page.ts";
-import { MAX_NAME_LENGTH, nameOf } from "./elementNames.page.ts";
-import { stateOf } from "./elementState.page.ts";
-import { shownTextOf } from "./fieldValues.page.ts";
-import { refusal } from "./refusal.page.ts";
+import { controlOf } from "../reading/controlsOnPage.page.ts";
+import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
+import { stateOf } from "../reading/elementState.page.ts";
+import { shownTextOf } from "../reading/fieldValues.page.ts";
+import { refusal } from "../reading/refusal.page.ts";
 import { isSameText } from "./typing.page.ts";
 
 const KEY = Symbol.for("korvane.filled");

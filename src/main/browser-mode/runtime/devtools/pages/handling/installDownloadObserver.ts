@@ -1,7 +1,7 @@
 import { openRecord, z } from "@korvane/protocol";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { readRecord } from "../connection/cdpFields.ts";
-import { FrameOrigins } from "../targets/FrameOrigins.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { readRecord } from "../../connection/cdpFields.ts";
+import { FrameOrigins } from "../../targets/FrameOrigins.ts";
 
 const BegunInFrame = openRecord({
   guid: z.string(),

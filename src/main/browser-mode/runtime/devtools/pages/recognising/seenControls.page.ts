@@ -1,9 +1,9 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
-import { controlsOnPage } from "./controlsOnPage.page.ts";
-import { labelOf } from "./elementNames.page.ts";
-import { type PageReading, type ReadText, textsIn, wordsOf } from "./readPage.page.ts";
-import { partsOfRow } from "./tableRows.page.ts";
+import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
+import { labelOf } from "../reading/elementNames.page.ts";
+import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
+import { partsOfRow } from "../reading/tableRows.page.ts";
 
 /** A control, or what else lies at a point, with what tells it from others of its name. */
 export interface Seen {

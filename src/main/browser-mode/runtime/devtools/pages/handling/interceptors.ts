@@ -1,8 +1,8 @@
 import { openRecord, z } from "@korvane/protocol";
 import { pickBy } from "es-toolkit";
 import { parseUrl } from "#shared/parseUrl.ts";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { type CdpFields, fieldsOf, readRecord } from "../connection/cdpFields.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { type CdpFields, fieldsOf, readRecord } from "../../connection/cdpFields.ts";
 
 const PausedRequest = openRecord({
   url: z.string(),

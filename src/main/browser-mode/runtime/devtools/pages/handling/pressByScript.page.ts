@@ -1,5 +1,5 @@
-import { innermostAt } from "./aiming.page.ts";
-import type { MousePress } from "./pageScriptTerms.ts";
+import { innermostAt } from "../reading/aiming.page.ts";
+import type { MousePress } from "../reading/pageScriptTerms.ts";
 
 const KEY = Symbol.for("korvane.press");
 const BUTTONS = ["left", "middle", "right"];

@@ -1,20 +1,20 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
-import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "./aiming.page.ts";
-import { centreOf } from "./centreOf.page.ts";
-import { controlsOnPage, isEditor } from "./controlsOnPage.page.ts";
-import { MAX_NAME_LENGTH, nameOf } from "./elementNames.page.ts";
-import { stateOf } from "./elementState.page.ts";
-import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
+import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
+import { centreOf } from "../reading/centreOf.page.ts";
+import { controlsOnPage, isEditor } from "../reading/controlsOnPage.page.ts";
+import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
+import { stateOf } from "../reading/elementState.page.ts";
+import { ROLES_WITHOUT_TEXT } from "../reading/fieldValues.page.ts";
+import type { ElementState, PageSnapshot } from "../reading/pageAnswers.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "../reading/pageScriptTerms.ts";
+import { takePassed } from "../reading/passingTexts.page.ts";
+import { readPage } from "../reading/readPage.page.ts";
+import { canComeIn, liesBeside, screensLeft } from "../reading/scrolling.page.ts";
+import { startOf, textOf } from "../reading/textOf.page.ts";
+import { LastLook } from "../recognising/LastLook.page.ts";
+import { wordsBeside } from "../recognising/seenControls.page.ts";
 import { noteRead } from "./filledFields.page.ts";
-import { LastLook } from "./LastLook.page.ts";
-import type { ElementState, PageSnapshot } from "./pageAnswers.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "./pageScriptTerms.ts";
-import { takePassed } from "./passingTexts.page.ts";
-import { readPage } from "./readPage.page.ts";
-import { canComeIn, liesBeside, screensLeft } from "./scrolling.page.ts";
-import { wordsBeside } from "./seenControls.page.ts";
-import { startOf, textOf } from "./textOf.page.ts";
 
 const MAX_ELEMENTS = 300;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */

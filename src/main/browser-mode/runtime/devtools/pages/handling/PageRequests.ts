@@ -1,10 +1,10 @@
 import { setTimeout as pause } from "node:timers/promises";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { fieldsOf } from "../connection/cdpFields.ts";
-import { evaluateInSession } from "../connection/evaluateInSession.ts";
-import type { OpeningPages } from "../targets/OpeningPages.ts";
-import { acquirePageSession, releasePageSession } from "../targets/sessions.ts";
-import { isUserVisiblePage, type PageTarget } from "../targets/targetInfo.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { fieldsOf } from "../../connection/cdpFields.ts";
+import { evaluateInSession } from "../../connection/evaluateInSession.ts";
+import type { OpeningPages } from "../../targets/OpeningPages.ts";
+import { acquirePageSession, releasePageSession } from "../../targets/sessions.ts";
+import { isUserVisiblePage, type PageTarget } from "../../targets/targetInfo.ts";
 
 /** What a page keeps open, such as the stream of a chat, holds up nobody for longer. */
 const PATIENCE_MS = 5000;

@@ -1,7 +1,7 @@
+import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "../reading/fieldValues.page.ts";
+import type { FieldContent, PreparedField } from "../reading/pageAnswers.ts";
+import { refusal } from "../reading/refusal.page.ts";
 import delay from "./delay.page.ts";
-import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "./fieldValues.page.ts";
-import type { FieldContent, PreparedField } from "./pageAnswers.ts";
-import { refusal } from "./refusal.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;

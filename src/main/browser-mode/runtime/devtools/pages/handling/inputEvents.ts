@@ -1,9 +1,15 @@
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { CdpError } from "../connection/CdpError.ts";
-import { type CdpFields, readRecord } from "../connection/cdpFields.ts";
-import { evaluateInSession } from "../connection/evaluateInSession.ts";
-import { withPageSession } from "../targets/sessions.ts";
-import { EndedInputAnswer, FieldContentAnswer, type Point, PointAnswer, PreparedFieldAnswer } from "./pageAnswers.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { CdpError } from "../../connection/CdpError.ts";
+import { type CdpFields, readRecord } from "../../connection/cdpFields.ts";
+import { evaluateInSession } from "../../connection/evaluateInSession.ts";
+import { withPageSession } from "../../targets/sessions.ts";
+import {
+  EndedInputAnswer,
+  FieldContentAnswer,
+  type Point,
+  PointAnswer,
+  PreparedFieldAnswer,
+} from "../reading/pageAnswers.ts";
 import { pageActionScript } from "./pageScripts.ts";
 
 export type MouseButton = "left" | "middle" | "right";

@@ -1,10 +1,10 @@
 import { anyFields, openRecord, z } from "@korvane/protocol";
 import { once } from "es-toolkit";
 import { ListenerSet } from "#shared/ListenerSet.ts";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { type CdpFields, readRecord, readRecords } from "../connection/cdpFields.ts";
-import { scriptCall } from "../connection/scriptCall.ts";
-import { holdPageSessions, releasePageSession } from "../targets/sessions.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { type CdpFields, readRecord, readRecords } from "../../connection/cdpFields.ts";
+import { scriptCall } from "../../connection/scriptCall.ts";
+import { holdPageSessions, releasePageSession } from "../../targets/sessions.ts";
 import delay from "./delay.page.ts?script";
 
 export interface ManagedCredential {

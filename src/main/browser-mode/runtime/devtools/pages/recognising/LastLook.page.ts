@@ -1,13 +1,13 @@
-import { reaches } from "./aiming.page.ts";
-import { controlOf } from "./controlsOnPage.page.ts";
-import { nameOf } from "./elementNames.page.ts";
-import type { Point, SeenThing } from "./pageAnswers.ts";
-import { pageAddressOf } from "./pageScriptTerms.ts";
-import { boxOf, type PageReading, readPage } from "./readPage.page.ts";
+import { reaches } from "../reading/aiming.page.ts";
+import { controlOf } from "../reading/controlsOnPage.page.ts";
+import { nameOf } from "../reading/elementNames.page.ts";
+import type { Point, SeenThing } from "../reading/pageAnswers.ts";
+import { pageAddressOf } from "../reading/pageScriptTerms.ts";
+import { boxOf, type PageReading, readPage } from "../reading/readPage.page.ts";
+import { refusal } from "../reading/refusal.page.ts";
+import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
-import { refusal } from "./refusal.page.ts";
 import { type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
-import { followTyping } from "./whoTyped.page.ts";
 
 const KEY = Symbol.for("korvane.lastLook");
 
@@ -52,7 +52,7 @@ export class LastLook {
     this.picture = { url: location.href, isWholePage, reading };
   }
 
-  /** The element that was seen under this index. Fails when its row doesn't tell that it is the one meant. */
+  /** What was seen under this index. */
   find(index: number, isPress: boolean): Element {
     const seen = this.elements[index];
     if (!seen) throw refusal(`elementIndex ${index} not found`);

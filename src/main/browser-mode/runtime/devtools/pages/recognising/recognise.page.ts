@@ -1,8 +1,8 @@
-import { controlOf, controlsOnPage } from "./controlsOnPage.page.ts";
-import { labelOf, nameOf } from "./elementNames.page.ts";
+import { controlOf, controlsOnPage } from "../reading/controlsOnPage.page.ts";
+import { labelOf, nameOf } from "../reading/elementNames.page.ts";
+import { type PageReading, type ReadText, readPage, wordsOf } from "../reading/readPage.page.ts";
+import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
-import { type PageReading, type ReadText, readPage, wordsOf } from "./readPage.page.ts";
-import { refusal } from "./refusal.page.ts";
 import { type Seen, seenAmong, textsAround, wordsBeside, wordsUnderHeading } from "./seenControls.page.ts";
 
 export interface Meant {
@@ -21,8 +21,11 @@ const MOST_TOLD = 300;
 const NAMED = "call it again with a text in `beside` that only its row has";
 
 /**
- * Gives what is meant as it stands now: pages draw other things into the same nodes, or all of a list anew.
- * Else it fails and tells what the row says now, so that the agent can name it without a new look.
+ * Which "Accept" is pressed in a list that has changed? The agent saw #17 Mia, #18 Tom and #19 Mia, and means the first.
+ * - `beside` says "#17", which only one row has: that row's, wherever it stands by now.
+ * - It says "Mia", as two rows do, or nothing: the same one as before, if its row still says all that it said.
+ * - When the page has drawn the list anew, the same one is the only one whose row says all that.
+ * - Otherwise none. The refusal tells what stands there now, so that the agent can name it without a new look.
  */
 export function recognise(meant: Meant): Seen {
   const { seen, beside, name, view } = meant;
@@ -45,10 +48,6 @@ export function recognise(meant: Meant): Seen {
   throw refuse(isNamed(seen, now, names) ? `${told}, and another one beside ${text}, too` : `${told} and not ${text}`);
 }
 
-/**
- * The control in the row that says the agent's text, also where that has moved. Without a text, or when several rows have it,
- * the row has to say what it said.
- */
 function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Meant): Seen | undefined {
   const isThere = seen.element.isConnected;
   const isNaming = names.length > 0;

@@ -1,10 +1,10 @@
 import { openRecord, z } from "@korvane/protocol";
-import type { CdpConnection } from "../connection/CdpConnection.ts";
-import { CdpError } from "../connection/CdpError.ts";
-import { fieldsOf, readRecords } from "../connection/cdpFields.ts";
-import { evaluateInSession } from "../connection/evaluateInSession.ts";
-import { withBarePageSession } from "../targets/sessions.ts";
-import { listTargets } from "../targets/targetInfo.ts";
+import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import { CdpError } from "../../connection/CdpError.ts";
+import { fieldsOf, readRecords } from "../../connection/cdpFields.ts";
+import { evaluateInSession } from "../../connection/evaluateInSession.ts";
+import { withBarePageSession } from "../../targets/sessions.ts";
+import { listTargets } from "../../targets/targetInfo.ts";
 
 /** With a process of its own. A page's workers are listed like it, but hold no text and don't answer. */
 const FrameTarget = openRecord({ targetId: z.string(), parentId: z.string(), type: z.literal("iframe") });

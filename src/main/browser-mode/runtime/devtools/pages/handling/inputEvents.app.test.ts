@@ -1,0 +1,284 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import { chromium, component, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
+import { CdpError } from "../../connection/CdpError.ts";
+import { withPageSession } from "../../targets/sessions.ts";
+
+shareBrowser();
+
+/** In a page with this, time passes ten times as fast. */
+const FAST_TIME = `<script>
+  const [wait, now] = [setTimeout, performance.now.bind(performance)];
+  setTimeout = (work, ms) => wait(work, ms / 10);
+  performance.now = () => now() * 10;
+</script>`;
+
+test("selects, dates, times and numbers take the text as their value, or stay as they are", async () => {
+  const { ask, evaluate } = await onForm(`<body onchange="changes++"><script>changes = 0</script>
+    <select><option value="us">USA<option value="de">Germany<option disabled>Japan</select>
+    <input type="date"><input type="time"><input type="number">`);
+  await ask("browser_snapshot");
+  const texts = [
+    ["germany", "Japan"],
+    ["2025-03-01", "01.03.2025"],
+    ["09:30", "9 am"],
+    ["12.50", "12,50"],
+  ];
+  for (const [elementIndex, [good, bad]] of texts.entries()) {
+    await ask("browser_type", { elementIndex, text: good });
+    await expect(ask("browser_type", { elementIndex, text: bad })).rejects.toThrow(/has no option|takes a value like/);
+  }
+  const values = `[changes, ...[...document.querySelectorAll("select, input")].map(({ value }) => value)]`;
+  expect(await evaluate(values)).toEqual([4, "de", "2025-03-01", "09:30", "12.50"]);
+  const again = await ask("browser_type", { elementIndex: 3, text: "12.50" });
+  expect(again).toMatchObject({ note: expect.stringContaining("no change") });
+});
+
+test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {
+  const { ask } = await onForm(
+    `<button onclick="for (const end = Date.now() + 5500; Date.now() < end; );">Refund</button>`,
+  );
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("may have been carried out");
+});
+
+test("Enter goes to the field that was filled in, and to nothing else", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
+    <form onsubmit="did.push(field.value); return false"><input id="field" oninput="this.value = this.value.replace(/%?$/, '%')"></form>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
+  expect(await type(0, "4711")).toMatchObject({ value: "4711", notSubmitted: expect.stringContaining("gone on") });
+  await expect(type(2, "15")).rejects.toThrow('it now holds "15%"');
+  expect(await type(2, "15%")).toMatchObject({ note: expect.stringContaining("no change") });
+  expect(await evaluate("did")).toEqual(["15%"]);
+});
+
+test("the answer to a text is what the field then holds, and what isn't taken as it is fails", async () => {
+  const { ask, evaluate } = await onForm(`<form onsubmit="did = 'sent'; return false"><script>did = ""</script>
+    <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
+    <input oninput="const { value } = this; setTimeout(() => (this.value = '$' + value.replace('$', '')))">
+    <p oninput="event.target.nextElementSibling?.focus()">${'<input maxlength="1" size="1">'.repeat(3)}</p>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
+  await expect(type(0, "12.50")).rejects.toThrow('it now holds "1250"');
+  await expect(type(1, "long")).rejects.toThrow('it now holds "lon"');
+  expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", {}, "sent"]);
+  expect(await type(3, "12.50")).toEqual({ value: "$12.50" });
+  for (const [place, digit] of ["4", "0", "7"].entries()) await type(4 + place, digit);
+  expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
+});
+
+test("a field that holds another text once it is left is told before a button sends it", async () => {
+  const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
+    <input><button onclick="did.push('saved')">Save</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
+  const save = () => ask("browser_click", { elementIndex: 2 });
+  await type(1, "20");
+  await type(0, "46.24");
+  await expect(save()).rejects.toThrow('[{"name":"Price","value":"4624"}]');
+  expect(await evaluate("did")).toEqual([]);
+  await save();
+  // What the button does with the fields is another matter.
+  await evaluate("document.querySelector('input').value = 'Next'");
+  await type(1, "21");
+  await save();
+  expect(await evaluate("did")).toEqual(["saved", "saved"]);
+});
+
+test("a button is clicked though it moves up as its field is left, and a message goes", async () => {
+  const { ask, evaluate } =
+    await onForm(`<input id="field" onblur="message.remove()"><p id="message">A title is needed</p>
+    <div><button onclick="document.title = field.value">Save</button></div>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Mug" });
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("document.title")).toBe("Mug");
+});
+
+test("a click that the page has been spared isn't made after all when the page is then busy for long", async () => {
+  const { ask, evaluate } = await onForm(`${FAST_TIME}<h1>Order 17</h1><button onclick="did++">Refund</button><script>
+    did = 0;
+    const work = () => { for (const start = Date.now(); Date.now() < start + 600; ); };
+    const goOn = () => (document.querySelector("h1").textContent = "Order 18", setTimeout(work));
+    addEventListener("pointerdown", goOn, { capture: true, once: true });
+  </script>`);
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("nothing was done");
+  expect(await evaluate("did")).toBe(0);
+});
+
+/** The page does what it is asked for, but such answers come too late. */
+function hangFromPressOn(silent: string) {
+  const { connection } = chromium.browser;
+  const send = connection.send.bind(connection);
+  let hasPressed = false;
+  const sending = vi.spyOn(connection, "send").mockImplementation(async (method, ...more) => {
+    const answer = await send(method, ...more);
+    hasPressed ||= more[0]?.type === "mousePressed";
+    if (hasPressed && method === silent) throw new CdpError("CDP_COMMAND_TIMEOUT", "No answer in 5 s");
+    return answer;
+  });
+  return () => sending.mockRestore();
+}
+
+test.each([
+  ["Input.dispatchMouseEvent", "the page is still busy"],
+  ["Runtime.evaluate", "the page has hung since the press, and its click was held back"],
+])("a press after which the page hangs clicks nothing, and isn't held for good (%s)", async (silent, reason) => {
+  const { ask, evaluate } = await onForm(`<button onclick="did.push('click')">+</button><script>
+      did = [];
+      onpointerdown = onpointerup = ({ type }) => did.push(type);
+    </script>`);
+  await ask("browser_snapshot");
+  const answerAgain = hangFromPressOn(silent);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(reason);
+  answerAgain();
+  await expect.poll(() => evaluate("did")).toEqual(["pointerdown", "pointerup"]);
+});
+
+test("a press that a busy page has missed and never answered costs the person no click", async () => {
+  const { ask, evaluate } = await onForm(`<h1>Order 17</h1><button onclick="did++">Refund</button><script>
+    did = 0;
+    const goOn = () => (document.querySelector("h1").textContent = "Order 18");
+    addEventListener("pointerdown", goOn, { capture: true, once: true });
+  </script>`);
+  const { browser } = chromium;
+  await ask("browser_snapshot");
+  const answerAgain = hangFromPressOn("Input.dispatchMouseEvent");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("still busy");
+  answerAgain();
+  const [{ x, y }] = Object(await ask("browser_get_clickable_elements"));
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const click = { x, y, button: "left", clickCount: 1 };
+  await withPageSession(browser.connection, pageId, async (sessionId) => {
+    for (const type of ["mousePressed", "mouseReleased"])
+      await browser.connection.send("Input.dispatchMouseEvent", { ...click, type }, sessionId);
+  });
+  expect(await evaluate("did")).toBe(1);
+});
+
+test("a button that counts while it is held stops when its click is held back, and its popover stays open", async () => {
+  const { ask, evaluate } = await onForm(`<section id="popover"><input id="field"><button>+</button></section><script>
+    let counting;
+    document.querySelector("button").onmousedown = () => (field.value++, (counting = setInterval(() => field.value++, 50)));
+    document.onmouseup = ({ target }) => (clearInterval(counting), (popover.hidden = !popover.contains(target)));
+  </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "2" });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("nothing was sent");
+  const count = await evaluate("field.value");
+  await pause(200);
+  expect(await evaluate("[field.value, popover.hidden]")).toEqual([count, false]);
+});
+
+test("an amount that the page calculates anew is told before a button or Enter sends it", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <label>Amount <input id="amount" onblur="this.value = Number(this.value).toFixed(2)"></label>
+    <input type="checkbox" onchange="amount.value = '94.90'"><input onkeydown="did.push(amount.value)">
+    <button onclick="did.push(amount.value)">Refund</button>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, text: string, submit = false) =>
+    ask("browser_type", { elementIndex, text, submit });
+  const click = (elementIndex: number) => ask("browser_click", { elementIndex });
+  await type(0, "10");
+  await click(3);
+  await type(0, "10");
+  await click(1);
+  expect(await type(2, "Sorry", true)).toMatchObject({ notSubmitted: expect.stringContaining('"value":"94.90"') });
+  await type(0, "10");
+  await click(1);
+  await expect(click(3)).rejects.toThrow('[{"name":"Amount","value":"94.90"}]');
+  expect(await evaluate("did")).toEqual(["10.00"]);
+  await click(3);
+  expect(await evaluate("did")).toEqual(["10.00", "94.90"]);
+});
+
+test("a quantity is counted up by buttons without a name, press by press", async () => {
+  const { ask, evaluate } = await onForm(`<input id="quantity"><button onclick="quantity.value--"></button>
+    <button onclick="quantity.value++"></button>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "3" });
+  for (const _ of "123") await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("quantity.value")).toBe("6");
+});
+
+test("an amount that changes between the look at a button and its press holds that up", async () => {
+  const { ask, evaluate } = await onForm(
+    `<input id="amount"><button onclick="did.push(amount.value)">Refund</button><script>did = []</script>`,
+  );
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "10" });
+  const { browser } = chromium;
+  const aim = browser.elementPoint.bind(browser);
+  vi.spyOn(browser, "elementPoint").mockImplementationOnce(async (pageId, index) => {
+    const point = await aim(pageId, index);
+    await browser.evaluate(pageId, `amount.value = "94.90"`);
+    return point;
+  });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow('"value":"94.90"');
+  expect(await evaluate("did")).toEqual([]);
+});
+
+test("what has been sent may be emptied late, and holds up nothing", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script><textarea></textarea><button>Send</button>
+    <form onsubmit="return false"><input><input><button hidden></button></form><button onclick="did.push('closed')">Close</button>`);
+  await ask("browser_snapshot");
+  const type = (elementIndex: number, submit: boolean) => ask("browser_type", { elementIndex, text: "Mug", submit });
+  const empty = () => evaluate("for (const field of document.querySelectorAll('textarea, input')) field.value = ''");
+  const sendings = [
+    () => type(0, true),
+    () =>
+      type(0, false)
+        .then(empty)
+        .then(() => type(0, true)),
+    () => type(0, false).then(() => ask("browser_click", { elementIndex: 1 })),
+    () => type(2, false).then(() => type(3, true)),
+  ];
+  for (const send of sendings) {
+    await send();
+    await empty();
+    await ask("browser_click", { elementIndex: 4 });
+  }
+  expect(await evaluate("did")).toHaveLength(sendings.length);
+});
+
+test.each([
+  ["a field", `<input id="own" value="€">`, "own.value"],
+  ["an editor", `<div id="own" contenteditable style="white-space: pre-wrap">€</div>`, "own.textContent"],
+  ["a component's field", component("", `<input value="€">`, `id="own"`), "own.shadowRoot.activeElement.value"],
+])("whoever writes in %s goes on there after each of the agent's steps in that page", async (_, own, written) => {
+  const { ask, evaluate } = await onForm(
+    `<input id="title"><button onclick="did.push('Save')">Save</button>${own}<script>did = []</script>`,
+  );
+  const { browser } = chromium;
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const press = (kind: string, types: string[], event: object) =>
+    withPageSession(browser.connection, pageId, async (sessionId) => {
+      for (const type of types) await browser.connection.send(`Input.${kind}`, { ...event, type }, sessionId);
+    });
+  const write = async (text: string) => {
+    for (const key of text) {
+      const event = { key, text: key, windowsVirtualKeyCode: key.charCodeAt(0) };
+      await press("dispatchKeyEvent", ["keyDown", "keyUp"], event);
+    }
+  };
+  await evaluate(`(own.shadowRoot?.querySelector("input") ?? own).focus()`);
+  await evaluate(`getSelection().modify("move", "forward", "lineboundary")`);
+  await write("12");
+  await ask("browser_snapshot");
+  for (const text of ["Lamp", "Desk lamp"]) await ask("browser_type", { elementIndex: 0, text });
+  await write("3 ");
+  await ask("browser_click", { elementIndex: 1 });
+  await write(" 4");
+  expect(await evaluate(`[${written}, title.value, did]`)).toEqual(["€123  4", "Desk lamp", ["Save"]]);
+
+  // Nobody is taken from where they have gone themselves.
+  await ask("browser_type", { elementIndex: 0, text: "Lamp" });
+  const { x, y, width } = Object(await evaluate("title.getBoundingClientRect().toJSON()"));
+  const atEnd = { x: x + width - 9, y: y + 9, button: "left", clickCount: 1 };
+  await press("dispatchMouseEvent", ["mousePressed", "mouseReleased"], atEnd);
+  await write("s");
+  expect(await evaluate("title.value")).toBe("Lamps");
+});

@@ -1,0 +1,144 @@
+import { expect, test, vi } from "vitest";
+import { chromium, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
+
+shareBrowser();
+
+test("a click hits its element, or fails and hits nothing", async () => {
+  const { ask, evaluate } = await onForm(`<body style="height: 3000px" onclick="did.push(event.target.id)">
+    <p style="width: 20ch; font: 16px/40px monospace">some text before <a id="wrapped" href="#a">an ad</a> and more text</p>
+    <p style="position: relative"><button id="under">Keep</button>
+      <button id="cover" style="position: absolute; inset: -5px">Delete</button></p>
+    <button disabled>Off</button><button id="fleeing">Catch</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  const click = (elementIndex: number) => ask("browser_click", { elementIndex });
+  await click(0);
+  await ask("browser_scroll", { deltaY: 1500 });
+  await click(2);
+  await expect(click(1)).rejects.toThrow("elementIndex 1 is covered");
+  await expect(click(3)).rejects.toThrow("elementIndex 3 is disabled");
+
+  const { browser } = chromium;
+  const aim = browser.elementPoint.bind(browser);
+  vi.spyOn(browser, "elementPoint").mockImplementationOnce(async (pageId, index) => {
+    const point = await aim(pageId, index);
+    await browser.evaluate(pageId, `fleeing.style.marginLeft = "200px"`);
+    return point;
+  });
+  await expect(click(4)).rejects.toThrow("elementIndex 4 moved away");
+  await click(4);
+  expect(await evaluate("did")).toEqual(["wrapped", "cover", "fleeing"]);
+});
+
+test("a choice opens by its number whose field lies unseen below or beside what shows it, but not through anything else", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>div { position: relative; height: 30px } b { position: absolute; inset: 0 }</style>
+    <div onclick="did.push('status')"><i><input role="combobox" readonly style="opacity: 0"></i><b>All</b></div>
+    <div onclick="did.push('order')"><b>Newest</b><input role="combobox" readonly style="opacity: 0; width: 0"><s onclick="did.push('emptied')">×</s></div>
+    <div onclick="did.push('wrong')"><input role="combobox"><b>Accept all</b></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("covered");
+  expect(await evaluate("did")).toEqual(["status", "order"]);
+});
+
+test("an empty choice under a column that stays in place is pressed itself, and not what stands in that column", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>td:last-child { position: sticky; right: 0; background: white } input { border: 0 }</style>
+    <div style="width: 500px; overflow: auto"><table style="width: 1200px; table-layout: fixed" onclick="did.push(event.target.id)">
+      <tr><td style="width: 320px">Order 7<td><input role="combobox" id="carrier"><td style="width: 200px" id="refund">Refund</table></div>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["carrier"]);
+});
+
+test("ticks that a page draws itself have a number in all of a wide table, but not in a closed menu, behind a dialog or instead of other controls", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>input { opacity: 0 } td:last-child { position: sticky; right: 0; background: white }</style>
+    <nav style="position: sticky; top: 0; z-index: 1"><section hidden style="position: fixed; inset: 0">Sure?</section></nav>
+    <div style="width: 500px; overflow: auto"><table style="width: 2000px; table-layout: fixed"><tr>
+      <td style="width: 350px">Order 7<td style="width: 100px"><input type="checkbox" id="under">
+      <td style="width: 300px"><input type="radio" id="cut"><td style="text-align: right"><input type="checkbox" id="beside">
+      <td style="width: 200px">Sent</table></div>
+    <p style="position: absolute; top: 0; pointer-events: none"><input type="checkbox"></p>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { index: elementIndex } of elements) await ask("browser_click", { elementIndex });
+  expect(await evaluate("[...document.querySelectorAll(':checked')].map(({ id }) => id)")).toEqual([
+    "under",
+    "cut",
+    "beside",
+  ]);
+  await evaluate("document.querySelector('section').hidden = false");
+  expect(await ask("browser_snapshot")).toMatchObject({ elements: [] });
+  await evaluate(`document.querySelector("section").hidden = true;
+    document.querySelector("div").scrollLeft = 0;
+    document.body.append(...Array.from({ length: 299 }, () => document.createElement("button")))`);
+  expect(Object(await ask("browser_snapshot")).elements).toHaveLength(299);
+});
+
+test("a click into a frame takes no longer than another, and one is noticed within a web component, too", async () => {
+  const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script>
+    <iframe srcdoc="<body style='margin: 0'><button onclick='parent.did.push(1)'>Pay" style="border: 0"></iframe>
+    <div style="position: absolute; top: 200px"><template shadowrootmode="open"><iframe></iframe></template></div>`);
+  await expect.poll(() => evaluate(`frames[0].document.querySelector("button")?.textContent`)).toBe("Pay");
+  await ask("browser_screenshot");
+  const startedAt = performance.now();
+  await ask("browser_click_by_coordinates", { x: 10, y: 10 });
+  expect([await evaluate("did"), performance.now() - startedAt < 3000]).toEqual([[1], true]);
+  for (const y of [10, 220]) expect(await ask("browser_snapshot", { x: 10, y })).toMatchObject({ isFrame: true });
+});
+
+test("boxes and choices that a page draws itself are listed and clicked", async () => {
+  const { ask, evaluate } = await onForm(`<style>p { position: relative; width: 99px; height: 20px }
+    input { opacity: 0; position: absolute; inset: 0; margin: 0 }</style>
+    <p>☐<input type="checkbox"></p><p>Reason<input role="combobox" onclick="offers.hidden = false"></p>
+    <section id="offers" hidden><div aria-selected="false" onclick="document.title = 'late'">Late</div></section>
+    <style>.tiny { width: 0; height: 0; opacity: 1 }</style><label>☐<input type="checkbox" aria-hidden="true" class="tiny"></label>
+    <label>☐ <input id="tiny" type="checkbox" class="tiny">Every <select><option>second Monday</select></label>
+    <p onclick="this.firstChild.checked = true"><input id="open" type="checkbox" role="switch" class="tiny"><i>☐</i></p>`);
+  for (const elementIndex of [0, 1, 2, 3, 5]) {
+    await ask("browser_snapshot");
+    await ask("browser_click", { elementIndex });
+  }
+  const done =
+    "[document.querySelector('input').checked, document.title, tiny.checked, document.getElementById('open').checked]";
+  expect(await evaluate(done)).toEqual([true, "late", true, true]);
+});
+
+test("a box without a size is pressed where the page draws it, and not what else stands in its row", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div><input type="checkbox" style="width: 0; height: 0"><i onclick="did.push('tick')">☐</i>
+    <p style="padding: 30px" onclick="did.push('remove')">Remove</p></div><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["tick"]);
+});
+
+test("a tick without a size is clicked on the little that its label says beside a field, a link or nothing", async () => {
+  const { ask, evaluate } = await onForm(`<style>[type=checkbox] { position: absolute; width: 0; height: 0 }</style>
+    <label>☐<input type="checkbox"><select style="width: 600px"><option>Every Monday</select></label>
+    <label><a>☐ Express</a><input type="checkbox"></label>
+    <label>☐<input type="checkbox" style="zoom: 1.5; width: 1px; height: 1px; clip: rect(0 0 0 0)"></label>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { role, index: elementIndex } of elements) {
+    if (role === "checkbox") await ask("browser_click", { elementIndex });
+  }
+  expect(await evaluate("document.querySelectorAll(':checked:not(option)').length")).toBe(3);
+});
+
+test("one of the suggestions that a page draws itself can be chosen", async () => {
+  const { ask, evaluate } =
+    await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>
+    const [brand, offers] = [document.querySelector("input"), document.createElement("div")];
+    offers.style = "height: 90px; overflow: auto";
+    offers.innerHTML = Array.from({ length: 300 }, (_, number) => "<div role=option>Brand " + number + "</div>").join("");
+    offers.onmousedown = (event) => event.preventDefault();
+    offers.onclick = ({ target }) => { brand.value = target.textContent; brand.blur(); };</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Brand" });
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements.length).toBeLessThan(100);
+  const { index: elementIndex } = elements.find(({ name }: { name: string }) => name === "Brand 9");
+  await ask("browser_click", { elementIndex });
+  expect(await evaluate("[brand.value, offers.isConnected]")).toEqual(["Brand 9", false]);
+});

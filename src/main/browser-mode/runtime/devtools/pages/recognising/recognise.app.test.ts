@@ -1,0 +1,496 @@
+import { expect, test } from "vitest";
+import { component, onForm, shareBrowser, sites } from "../../../agent-tools/shopPage.fixture.ts";
+
+shareBrowser();
+
+test("a button is still pressed when its component has drawn a box around what it is given", async () => {
+  const row = (index: number) => component(`Order ${index} <button>Refund</button>`, "<div><slot></slot></div>");
+  const { ask, evaluate } = await onForm(
+    `${row(1)}${row(2)}<script>onclick = () => { document.title = "Done" }</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(`for (const { shadowRoot } of document.querySelectorAll("x-part"))
+    shadowRoot.firstChild.before(document.createElement("div"))`);
+  await ask("browser_click", { elementIndex: 1 });
+  expect(Object(await ask("browser_snapshot")).title).toBe("Done");
+});
+
+test("a click or a text fails when the page has put something else in the place of what was seen", async () => {
+  const { ask, evaluate } = await onForm(`<body onclick="did.push(event.target.id)"><script>did = []</script>
+    <button id="ship">Ship</button><p>Tea <input id="tea"></p><p>Soap <input id="soap"></p>`);
+  await ask("browser_snapshot");
+  const attempts = () => [
+    expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(/is now "Refund"|another address/),
+    expect(ask("browser_type", { elementIndex: 1, text: "9" })).rejects.toThrow(/stands beside "Rice"|another address/),
+  ];
+  await evaluate(`ship.textContent = "Refund", tea.previousSibling.data = "Rice ", 0`);
+  for (const attempt of attempts()) await attempt;
+  await ask("browser_snapshot");
+  await evaluate(`history.pushState(null, "", "/other"), 0`);
+  for (const attempt of attempts()) await attempt;
+  const seen = { x: 5, y: 5, seenUrl: "https://shop.test/form" };
+  await expect(ask("browser_click_by_coordinates", seen)).rejects.toThrow("another address");
+  expect(await evaluate("[...did, tea.value]")).toEqual([""]);
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", { x: 20, y: 20, seenUrl: "https://shop.test/other" });
+  expect(await evaluate("did.length")).toBe(1);
+  await evaluate("history.pushState(0, '', 'third')");
+  await ask("browser_snapshot");
+  await expect(ask("browser_click_by_coordinates", { x: 20, y: 20 })).rejects.toThrow("since the last picture");
+});
+
+test("on a page to which somebody has gone back, nothing is pressed for what was seen on the next one", async () => {
+  const { ask, evaluate } = await onForm(
+    `<script>did = []</script><button onclick="did.push('refund')">Refund</button>`,
+  );
+  await ask("browser_snapshot");
+  const next = sites.serve("https://shop.test/print", "<button>Print</button>");
+  await evaluate(`location.href = ${JSON.stringify(next)}, 0`);
+  await expect.poll(() => ask("browser_snapshot")).toMatchObject({ elements: [{ name: "Print" }] });
+  await evaluate("history.back()");
+  await expect.poll(() => evaluate("self.did")).toEqual([]);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("not found");
+  expect(await evaluate("did")).toEqual([]);
+});
+
+test.each([
+  ["another product", "<b>Phone 6s</b>", "<b>Phone 7s</b>"],
+  ["another time", "09:00", "09:30"],
+])(
+  "a click goes along with its row, and hits nothing when the page draws others into it, such as %s",
+  async (_what, one, other) => {
+    const { ask, evaluate } = await onForm(`<ul></ul><script>
+    function draw(...rows) {
+      const list = document.querySelector("ul");
+      while (list.children.length < rows.length) {
+        list.insertAdjacentHTML("beforeend", "<li><span></span><button onclick='did.push(this.previousSibling.innerHTML.split(/ data-bm-idx=.../).join([]))'>Delete");
+      }
+      rows.forEach((row, place) => (list.children[place].firstChild.innerHTML = row));
+    }
+    did = []; draw(${JSON.stringify(one)}, "Lamp")</script>`);
+    const { elements } = Object(await ask("browser_snapshot"));
+    const elementIndex = elements.findIndex(({ name }: { name: string }) => name === "Delete");
+    await evaluate(`const first = document.querySelector("li"); first.before(first.cloneNode(true)); draw("Sofa")`);
+    await ask("browser_click", { elementIndex });
+    await evaluate(`draw("Sofa", ${JSON.stringify(other)}, "Lamp")`);
+    await expect(ask("browser_click", { elementIndex })).rejects.toThrow("stands beside");
+    expect(await evaluate("did")).toEqual([one]);
+  },
+);
+
+test("of things that say the same, none is pressed that has come into the place of the one meant", async () => {
+  const { ask, evaluate } = await onForm(`<ul>${"<li>Case <button onclick='did++'>Delete</button></li>".repeat(3)}</ul>
+    <script>did = 0; list = document.querySelector("ul")</script>`);
+  const [, second] = Object(await ask("browser_get_clickable_elements"));
+  await ask("browser_screenshot");
+  await evaluate("void list.append(list.firstChild)");
+  await expect(ask("browser_click_by_coordinates", second)).rejects.toThrow("has moved");
+  await ask("browser_snapshot");
+  await evaluate("list.append(list.firstChild.cloneNode(true)), list.children[1].remove()");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone");
+  // Some pages draw a whole list anew from time to time.
+  await evaluate("list.firstChild.firstChild.data = 'Lamp '");
+  await ask("browser_snapshot");
+  await evaluate("list.innerHTML += ''");
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toBe(1);
+});
+
+test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>label input { opacity: 0 } i { padding: 5px; background: white } :checked + i { background: blue }</style>
+    <h1>Settings</h1><label><input type="checkbox"><i></i>Gift wrap</label> <label><input type="radio"><i></i>By air</label>
+    <p>Open <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <p>Alerts <button role="switch" aria-checked="true" onclick="this.ariaChecked = false"></button></p>
+    <button><span>Save</span></button><script>did = []; const wave = document.createElement("div");
+    onclick = ({ target }) => target.matches("input, button, span") && did.push(target.closest("button, label").textContent);
+    onpointerup = ({ target }) => target.closest("button, label").prepend(wave)</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const { index } of elements) await ask("browser_click", { elementIndex: index });
+  await ask("browser_snapshot");
+  await evaluate("wave.remove()");
+  await ask("browser_click", { elementIndex: 4 });
+  expect(await evaluate("did")).toEqual(["Gift wrap", "By air", "", "", "Save", "Save"]);
+});
+
+test("the same item of two orders is told by the heading above it, and no other row is pressed than the one meant", async () => {
+  const done = "<tr><td>Order 0</td></tr><tr><td>Mug</td><td>1</td><td>€12.00</td><td>Paid</td><td>Refunded</td></tr>";
+  // They lead to different addresses, which nobody sees.
+  const rows = ["1", "2"].map(
+    (order) => `<tr><td>Order ${order}</td></tr>
+      <tr><td>Mug</td><td><a href="/refund/${order}" onclick="did.push(${order}); return false">Refund</a></td></tr>`,
+  );
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table>${done}${rows.join("")}</table>
+    ${["Tea", "Rice"].map((name) => `<p>${name} <button onclick="did.push('${name}')">Ship</button></p>`).join("")}`);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  expect(text).toContain(
+    "Order 0\nMug\t1\t€12.00\tPaid\tRefunded\nOrder 1\nMug\t@[0 Refund]\nOrder 2\nMug\t@[1 Refund]",
+  );
+  expect(elements.map(({ row }: { row?: string }) => row)).toEqual([undefined, undefined, "Tea", "Rice"]);
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
+  await ask("browser_click", { elementIndex: 3, beside: "Rice" });
+  // As the snapshot has told it.
+  await ask("browser_click", { elementIndex: 1, beside: "Order 2\nMug\t@[1 Refund]" });
+  expect(await evaluate("did")).toEqual(["Rice", 2]);
+});
+
+test("an order that is partly refunded is told by its number, which stands above the lines that are done", async () => {
+  const line = (item: string, action = "<button onclick='did.push(1)'>Refund</button>") =>
+    `<tr><td>${item}</td><td>${action}</td></tr>`;
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table>
+    ${line("Order 1", "")}${line("Mug")}${line("Teapot", "Refunded")}${line("Bowl")}
+    ${line("Order 2", "")}${line("Teapot")}</table>`);
+  const { text } = Object(await ask("browser_snapshot"));
+  expect(text).toContain("Teapot\tRefunded\nBowl\t@[1 Refund]\nOrder 2\nTeapot\t@[2 Refund]");
+  await ask("browser_click", { elementIndex: 1, beside: "Order 1" });
+  expect(await evaluate("did")).toEqual([1]);
+});
+
+test("a text goes into no other order's field than the one that is named, and isn't sent for the next one", async () => {
+  const { ask, evaluate } = await onForm(`<p>Last packed: <b id="last">#1</b></p><h2>Next</h2><b id="order">#2</b>
+    <form onsubmit="did.push(order.textContent); return false"><input oninput="isBusy &&= void setTimeout(next, 50)"></form>
+    <script>did = []; isBusy = false; const next = () => {
+      last.textContent = order.textContent;
+      order.textContent = "#" + (Number(order.textContent.slice(1)) + 1);
+    }</script>`);
+  const type = (text: string, beside: string) =>
+    ask("browser_type", { elementIndex: 0, text, beside, submit: text !== "unsent" });
+  await ask("browser_snapshot");
+  await evaluate("next()");
+  await expect(type("unsent", "#2")).rejects.toThrow('"Next #3" and not "#2"');
+  await ask("browser_snapshot");
+  await type("1Z2", "#3");
+  await evaluate("isBusy = true");
+  expect(await type("1Z3", "#3")).toMatchObject({ notSubmitted: expect.any(String) });
+  expect(await evaluate("did")).toEqual(["#3"]);
+});
+
+test("a button that is alone on its page is pressed whatever goes on there, but not under another heading", async () => {
+  const { ask, evaluate } = await onForm(`<header><button onclick="did.push('saved')">Save</button></header>
+    <h1 id="order">Order 17</h1><p id="age">36 min ago</p><button onclick="did.push(order.textContent)">Refund</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await evaluate(`age.textContent = "37 min ago"`);
+  const asked = { name: "Refund", beside: "Order 17" };
+  expect(await ask("browser_snapshot", { elementIndex: 1, isPress: true })).toEqual(asked);
+  await ask("browser_click", { elementIndex: 1 });
+  await evaluate(`order.textContent = "Order 18"`);
+  const refund = (beside?: string) => ask("browser_click", { elementIndex: 1, beside });
+  await expect(refund()).rejects.toThrow('now stands beside "Order 18');
+  await expect(refund("Order 17")).rejects.toThrow('and not "Order 17"');
+  await refund("Order 18");
+  // It stands above what it saves, and some pages draw all of themselves anew.
+  await evaluate("document.body.innerHTML += ''");
+  await ask("browser_click", { elementIndex: 0, beside: "Order 18" });
+  expect(await evaluate("did")).toEqual(["Order 17", "Order 18", "saved"]);
+});
+
+test("a picture from before a click isn't used for the order that a dialog is open for by now", async () => {
+  const { ask, evaluate } = await onForm(`<h2 id="order">Order 17</h2><div role="dialog">Refund it?
+    <button onclick="did.push(order.textContent)">Yes</button></div><script>did = []</script>`);
+  const [button] = Object(await ask("browser_get_clickable_elements"));
+  await ask("browser_screenshot");
+  await evaluate("document.body.click(); order.textContent = 'Order 18'");
+  await ask("browser_snapshot");
+  await expect(ask("browser_click_by_coordinates", button)).rejects.toThrow('now stands beside "Order 18');
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", button);
+  expect(await evaluate("did")).toEqual(["Order 18"]);
+});
+
+test.each([
+  ["a number", 'Order <b id="order">2040</b>', "Order N"],
+  ["a number that is written in pieces", 'Order #<b id="order">2040</b>', "#N"],
+  ["parts of two texts", '<b id="order">2040</b> <i>Ann Lee</i>', "N Ann"],
+])(
+  "where one order after the other takes the same place, the one is pressed that is named by %s",
+  async (_, card, name) => {
+    const { ask, evaluate } = await onForm(`<h2>Next to pack</h2><p>${card}</p>
+    <button onclick="did.push(order.textContent)">Ship</button><script>did = []</script>`);
+    await ask("browser_snapshot");
+    await evaluate("order.textContent++");
+    const ship = (order: string) => ask("browser_click", { elementIndex: 0, beside: name.replace("N", order) });
+    for (const other of ["2040", "204"]) await expect(ship(other)).rejects.toThrow("and not");
+    await ship("2041");
+    expect(await evaluate("did")).toEqual(["2041"]);
+  },
+);
+
+test("a button isn't pressed for what a search has drawn into its place, but is after a new look", async () => {
+  const { ask, evaluate } = await onForm(`<input oninput="draw(this.value)"><ul></ul><script>
+    did = [];
+    const draw = (text) => (document.querySelector("ul").innerHTML = ["Mug", "Cup", "Lamp"].filter((it) => it.includes(text))
+      .map((it) => "<li>" + it + " <button onclick='did.push(this.previousSibling.data.trim())'>Refund</button></li>").join(""));
+    draw("")</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Lamp" });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("is gone, and nothing was done");
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["Lamp"]);
+});
+
+test("a button in an order isn't pressed for another order with the same product in it", async () => {
+  const { ask, evaluate } = await onForm(`<main></main><script>did = [];
+    function draw(orders) {
+      const main = document.querySelector("main");
+      const button = "<button onclick='did.push(this.parentElement.parentElement.parentElement.innerText)'>Refund</button>";
+      while (main.children.length < orders.length) {
+        main.insertAdjacentHTML("beforeend", "<section><b></b><div>Items" + ("<p><i></i>" + button + "</p>").repeat(2) + "</div></section>");
+      }
+      while (main.children.length > orders.length) main.lastChild.remove();
+      orders.forEach((texts, place) =>
+        main.children[place].querySelectorAll("b, i").forEach((it, index) => (it.textContent = texts[index])));
+    }
+    draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])</script>`);
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('and not "Lamp"');
+  await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "1001');
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
+});
+
+test("a point of a picture is clicked only while the same thing lies there, however large the page is shown", async () => {
+  const { ask, evaluate } = await onForm(`<body style="margin: 0"><script>did = []</script><div id="ad"></div>
+    ${["Archive", "Delete"].map((it) => `<div onclick="did.push('${it}')" style="height: 40px">${it}</div>`).join("")}`);
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", { x: 10, y: 60 });
+  await evaluate(`ad.style.height = "40px"`);
+  await expect(ask("browser_click_by_coordinates", { x: 10, y: 60 })).rejects.toThrow("has moved");
+  expect(await evaluate("did")).toEqual(["Delete"]);
+});
+
+test("no point of a whole page's picture is clicked, nor scrolled to, until there is one of the screen", async () => {
+  const { ask, evaluate } = await onForm(
+    `<body style="height: 3000px" onclick="did = scrollY"><script>did = ""</script>`,
+  );
+  await ask("browser_screenshot");
+  await ask("browser_screenshot", { fullPage: true });
+  await ask("browser_snapshot");
+  const point = { x: 10, y: 1234 };
+  for (const tool of ["browser_snapshot", "browser_click_by_coordinates"]) {
+    await expect(ask(tool, point)).rejects.toThrow("take one of the screen");
+  }
+  expect(await evaluate("[did, scrollY]")).toEqual(["", 0]);
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", { x: 10, y: 123 });
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("rows that the agent's own clicks change need no new look", async () => {
+  const { ask, evaluate } = await onForm(
+    `<ul>${["Mug", "Cup", "Mug"]
+      .map((it) => `<li><b>New</b> ${it} <button onclick="ship(this.parentElement)">Ship</button></li>`)
+      .join(
+        "",
+      )}</ul><script>did = 0; const ship = (row) => (did++, setTimeout(() => (row.firstChild.textContent = "Sent"), 300))</script>`,
+  );
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1, 2]) {
+    await ask("browser_click", { elementIndex });
+    await expect.poll(() => evaluate(`document.body.innerText.split("Sent").length - 1`)).toBe(elementIndex + 1);
+  }
+  expect(await evaluate("did")).toBe(3);
+});
+
+test("a choice that saves at once isn't made for the next order", async () => {
+  const { ask, evaluate } = await onForm(`<h1 id="order">Order 17</h1><script>did = []</script>
+    <select onchange="did.push(order.textContent)"><option>Open<option>Cancelled</select>`);
+  await ask("browser_snapshot");
+  await evaluate("order.textContent = 'Order 18'");
+  const cancel = () => ask("browser_type", { elementIndex: 0, text: "Cancelled" });
+  await expect(cancel()).rejects.toThrow('now stands beside "Order 18');
+  await ask("browser_snapshot");
+  await cancel();
+  expect(await evaluate("did")).toEqual(["Order 18"]);
+});
+
+test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
+  const { ask, evaluate } = await onForm(`<p id="count">Open</p><table>${["Mia", "Tom", "Ada"]
+    .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
+    .join("")}</table><script>
+    const ticked = () => [...document.querySelectorAll("tr")].filter((row) => row.querySelector(":checked"));
+    onchange = () => (count.innerHTML = ticked().length + " selected <button>Delete</button>")</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("ticked().map((row) => row.textContent)")).toEqual(["Mia", "Ada"]);
+});
+
+test("five orders are shipped after one look, whatever goes on in their list, but none that has come into a row", async () => {
+  const { ask, evaluate } =
+    await onForm(`<h2 id="banner"></h2><h1>Orders</h1><p id="count"></p><button>Ship</button><table id="list"></table><script>
+    did = []; newest = 107; time = 0;
+    const row = "<tr><td></td><td></td><td></td><td><button>Ship</button></td></tr>";
+    list.innerHTML = row.repeat(7);
+    const goOn = () => {
+      time++;
+      banner.textContent = "Offer " + time;
+      count.textContent = 7 - did.length + " open";
+      [...list.rows].forEach(({ cells }, place) => {
+        const id = newest - place;
+        ["#" + id, id % 2 ? "Mia" : "Tom", time + " min ago, " + (time % 4) + " viewing"].forEach((it, cell) => (cells[cell].textContent = it));
+        cells[3].firstChild.onclick = () => { did.push(id); goOn(); };
+      });
+    };
+    goOn();
+  </script>`);
+  await ask("browser_snapshot");
+  const ship = async (elementIndex: number, beside?: string) => {
+    await evaluate("goOn()");
+    return ask("browser_click", { elementIndex: elementIndex + 1, beside });
+  };
+  // What the refusal tells is enough to name it.
+  await expect(ship(0)).rejects.toThrow(/now stands beside "#107 Mia 2 min ago, 2 viewing".*`beside`/);
+  for (const place of [0, 1, 2, 4, 6]) await ship(place, `#${107 - place}`);
+  await expect(ship(3, "Tom")).rejects.toThrow(/beside "#104 Tom .*, and another one beside "Tom", too/);
+  // A new one comes, and all move down by a row.
+  await evaluate("newest++");
+  await expect(ship(3, "#102")).rejects.toThrow(/beside "#105 Mia .*" and not "#102"/);
+  await ship(3, "#104");
+  expect(await evaluate("did")).toEqual([107, 106, 105, 103, 101, 104]);
+});
+
+test("a customer's name doesn't lead on to their next order", async () => {
+  const { ask, evaluate } = await onForm(
+    `<ul>${["#17 Mia", "#18 Tom", "#19 Mia", "#20 Ada"]
+      .map((it) => `<li><b>${it}</b> <button onclick="did++">Refund</button></li>`)
+      .join("")}</ul><script>did = 0; const names = document.querySelectorAll("b")</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(
+    `["#18 Tom", "#19 Mia", "#20 Ada"].forEach((it, place) => (names[place].textContent = it)), names[3].parentNode.remove()`,
+  );
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Mia" })).rejects.toThrow('and not "Mia"');
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("a dialog's button is told by the order's number, which stands in the list behind it, too", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div><p>#17 <button>Refund</button></p><p>#18 <button>Refund</button></p></div>
+    <div><div role="dialog">Refund #18? <i id="total">9.00</i> <button onclick="did.push(total.textContent)">Refund</button></div></div>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await evaluate("total.textContent = '4.50'");
+  await expect(ask("browser_click", { elementIndex: 2, beside: "#17" })).rejects.toThrow('and not "#17"');
+  await ask("browser_click", { elementIndex: 2, beside: "#18" });
+  expect(await evaluate("did")).toEqual(["4.50"]);
+});
+
+test("a second press isn't for what has come into the place of the first", async () => {
+  const { ask, evaluate } = await onForm(`<ul>${["Phone", "Lamp", "Sofa"]
+    .map((it) => `<li>${it} <button onclick="did.push('${it}'); this.parentElement.remove()">Delete</button></li>`)
+    .join(
+      "",
+    )}</ul><h2 id="card">Tea</h2><button onclick="did.push(card.textContent); card.textContent = 'Rice'">Archive</button>
+    <label><input type="checkbox"> Paid</label><button onclick="did.push('sent')">Send</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 4 });
+  await ask("browser_click", { elementIndex: 5 });
+  await ask("browser_click", { elementIndex: 3 });
+  await expect(ask("browser_click", { elementIndex: 3 })).rejects.toThrow('now stands beside "Rice');
+  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("take a new snapshot");
+  expect(await evaluate("did")).toEqual(["sent", "Tea", "Phone"]);
+});
+
+test.each([
+  ["left", "draw()", ""],
+  ["left, and the button let go,", "window.addEventListener('pointerup', draw, true)", ""],
+  ["left, while a row is open,", "draw()", "<i>Weight</i> <i>Carrier</i> <i>Note</i>"],
+])("a filter that works once its field is %s brings no other order under the press", async (_, filter, details) => {
+  const { ask, evaluate } = await onForm(`<input id="least" onchange="${filter}"><div id="list"></div><script>
+    did = [];
+    (draw = () => [20, 150, 300].filter((sum) => sum >= least.value).forEach((sum, place) => {
+      const row = list.children[place] ?? list.appendChild(document.createElement("p"));
+      row.innerHTML ||= "<span></span> " + (place === 1 ? "${details}" : "") + " <button>Refund</button>";
+      row.firstChild.textContent = sum;
+      row.lastChild.onclick = () => did.push(sum);
+    }))();
+  </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "100" });
+  await ask("browser_snapshot");
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual([150]);
+});
+
+test("a row that opens under the press, while another closes, is still the same one", async () => {
+  const { ask, evaluate } = await onForm(`<div id="list"></div><script>
+    did = [];
+    list.innerHTML = ["Lamp", "Mug", "Cup"].map((name) => "<p>" + name + " <i></i> <button>Edit</button></p>").join("");
+    const open = (opened) => {
+      for (const row of list.children) {
+        row.children[0].innerHTML = row === opened ? "<b>3 kg</b> <b>20 cm</b>" : "Closed";
+        row.onmousedown = () => open(row);
+        row.lastChild.onclick = () => did.push(row.firstChild.data.trim());
+      }
+    };
+    open(list.firstChild);
+  </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1, beside: "Mug" });
+  expect(await evaluate("did")).toEqual(["Mug"]);
+});
+
+test.each([
+  ["Open", 'now holds "Open"'],
+  ["Shipped", '{"value":"Shipped"}'],
+])(
+  "an order that goes off its list leaves the next one alone, which is drawn into its place and %s",
+  async (state, told) => {
+    const { ask, evaluate } = await onForm(`<ul>${["17", "18"]
+      .map(
+        (it) =>
+          `<li><b>${it}</b><select><option>Open<option>Shipped</select><input aria-label="Parcel"><button>Mail</button></li>`,
+      )
+      .join("")}</ul><script>did = []; const [first, second] = document.querySelectorAll("li");
+    first.onchange = () => { second.remove(); first.firstChild.textContent = "18"; first.children[1].value = "${state}"; };
+    first.onclick = () => did.push("mail")</script>`);
+    await ask("browser_snapshot");
+    const choice = ask("browser_type", { elementIndex: 0, text: "Shipped" });
+    expect(await choice.then(JSON.stringify, String)).toContain(told);
+    await expect(ask("browser_type", { elementIndex: 1, text: "1Z999" })).rejects.toThrow("stands beside");
+    await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("stands beside");
+    expect(await evaluate("did")).toEqual([]);
+  },
+);
+
+const buttons = (id: string) =>
+  ["Edit", "Edit"].map((name) => `<td><button onclick="did.push('${id}')">${name}</button>`).join("");
+
+const columnInPlace = `<style>table { position: absolute; top: 9px; border-spacing: 0 } td { height: 40px; width: 90px }</style>
+  <table style="left: 0"><tr><td id="first">#17<tr><td>#18</table>
+  <table style="left: 90px"><tr>${buttons("#17")}<tr>${buttons("#18")}</table>`;
+
+const orders = `<ul><li>#17 <button onclick="did.push('#17')">Ship</button><li>#18 <button onclick="did.push('#18')">Ship</button></ul>`;
+const anItem = (name: string) => `<div>${name} <button onclick="did.push('${name}')">Refund</button></div>`;
+const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
+
+test.each([
+  ["whose number stands in a column that stays in place", columnInPlace, "0", "#17", ["#17"]],
+  ["whose number has changed there", columnInPlace, "first.textContent = '#16'", undefined, []],
+  [
+    "of an order that has come since, with the number of another one",
+    orders,
+    `document.querySelector("ul").append(Object.assign(document.createElement("li"), { innerHTML: "#19 <button onclick=did.push(19)>Ship" }))`,
+    "#19",
+    [],
+  ],
+  [
+    "of an item that is left of two, drawn anew",
+    items,
+    `document.querySelector("ul").innerHTML = \`<li>#17 ${anItem("Mug")}\``,
+    undefined,
+    ["Mug"],
+  ],
+])("a press finds the button %s, or refuses", async (_, html, change, beside, did) => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>${html}`);
+  await ask("browser_snapshot");
+  await evaluate(change);
+  await ask("browser_click", { elementIndex: 0, beside }).catch(() => {});
+  expect(await evaluate("did")).toEqual(did);
+});
