@@ -120,7 +120,7 @@ test("what the person has in front is worked in when it is chosen, until an addr
     "navigate new 1",
     "switch_tab new 1",
     "click person's",
-    "new_tab like person's at last address -",
+    "new_tab like last address -",
     "snapshot new 2",
   ]);
 });

@@ -139,7 +139,10 @@ export class SharedBrowser {
   #pageLeftBy({ turn: { sessionId, taskId } }: ToolRun): string | undefined {
     // Each run of a task begins like the first.
     if (taskId) return undefined;
-    return [...this.#places.values()].findLast((it) => it.sessionId === sessionId && it.pageId)?.pageId;
+    const places = [...this.#places.values()];
+    const { pageId = "" } = places.findLast((it) => it.sessionId === sessionId && it.pageId) ?? {};
+    // In one of the person's it has worked only for that answer.
+    return places.some(({ ownIds }) => ownIds.includes(pageId)) ? pageId : undefined;
   }
 
   /** The tabs of finished work go, but for those of the latest, and any in which another goes on. */
