@@ -224,6 +224,7 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
   const { ask, manager } = await onForm();
   const { browser } = chromium;
   sites.serve("https://shop.test/list", `<a href="/form">Form</a><input type="search"><input>`);
+  sites.serve("https://shop.test/app", `<button onclick="history.pushState(0, '', '/list')">List</button>`);
   const { pageId } = Object(await ask("browser_new_tab", { url: "https://shop.test/list", isBehind: true }));
   const own = { ...DIRECT, pageId };
   const goOn = () => ask("browser_new_tab", { goesOn: true, isBehind: true, leftId: pageId });
@@ -236,6 +237,12 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
   const tidyUp = () => ask("browser_close_tab", { pageId, isTidyingUp: true });
   await ask("browser_snapshot", {}, own);
   await expectNew("/list");
+  await ask("browser_navigate", { url: "https://shop.test/app" }, own);
+  await ask("browser_snapshot", {}, own);
+  await ask("browser_click", { elementIndex: 0 }, own);
+  await expectNew("/list");
+  await ask("browser_navigate", { url: "https://shop.test/list" }, own);
+  await ask("browser_snapshot", {}, own);
   if (place === "in front") {
     await browser.activatePage(pageId);
     manager.pages.choosePage("__direct__", pageId);
