@@ -83,8 +83,8 @@ export class SharedBrowser {
   /** Those that worked here when the browser closed, and how many calls each had made when told. */
   readonly #closings = new Map<string, number | undefined>();
 
-  /** `closeTab` fails for one that the person has had in front, and where something is filled in that hasn't been sent. */
-  constructor(private readonly closeTab: (pageId: string) => Promise<unknown>) {}
+  /** `closeTab` fails where the person has been in a tab of that work, or something is filled in that hasn't been sent. */
+  constructor(private readonly closeTab: (pageId: string, ofWork: string[]) => Promise<unknown>) {}
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -161,7 +161,7 @@ export class SharedBrowser {
     for (const [id, place] of over) {
       if (place.ownIds.length === 0) this.#places.delete(id);
       for (const tab of place.ownIds.filter((it) => !inUse.includes(it))) {
-        this.closeTab(tab).then(
+        this.closeTab(tab, place.ownIds).then(
           () => pull(place.ownIds, [tab]),
           () => {},
         );
@@ -174,7 +174,7 @@ export class SharedBrowser {
     const place = this.#places.get(turn.logicalTurnId);
     if (!parent || !place || services.store.turns.latestOf(turn.sessionId)?.status === "waiting") return;
     this.#places.delete(turn.logicalTurnId);
-    for (const id of place.ownIds) this.closeTab(id).catch(() => {});
+    for (const id of place.ownIds) this.closeTab(id, place.ownIds).catch(() => {});
   }
 
   /** They have gone with their browser. */

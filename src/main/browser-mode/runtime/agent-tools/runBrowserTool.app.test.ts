@@ -234,7 +234,7 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
     await expect.poll(() => browser.evaluate(opened.pageId, "location.pathname")).toBe(path);
     await browser.closePage(opened.pageId);
   };
-  const tidyUp = () => ask("browser_close_tab", { pageId, isTidyingUp: true });
+  const tidyUp = () => ask("browser_close_tab", { pageId, ofWork: [pageId, "visited"] });
   await ask("browser_snapshot", {}, own);
   await expectNew("/list");
   await ask("browser_navigate", { url: "https://shop.test/app" }, own);
@@ -254,7 +254,7 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
   await ask("browser_snapshot", {}, own);
   await ask("browser_click", { elementIndex: 1 }, own);
   expect(await goOn()).toEqual({ pageId, standsSince: expect.any(Number) });
-  if (place === "in front") manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  if (place === "in front") manager.pages.setActivePage({ storeId: "__direct__", pageId: "visited" });
   if (place === "in front") await expect(tidyUp()).rejects.toThrow("the user has been there");
   else await tidyUp();
   const isOpen = (await browser.listPages()).some((page) => page.pageId === pageId);
