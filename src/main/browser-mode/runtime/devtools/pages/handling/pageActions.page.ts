@@ -107,6 +107,7 @@ export default {
     const { filled } = LastLook.latest ?? {};
     const content = await readField(filled, expected);
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
+    LastLook.latest?.noteFilled();
     followTyping().isAgents = false;
     return content;
   },

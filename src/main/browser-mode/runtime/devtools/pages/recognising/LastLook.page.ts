@@ -3,7 +3,7 @@ import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point, SeenThing } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
-import { boxOf, type PageReading, readPage } from "../reading/readPage.page.ts";
+import { boxOf, type PageReading, readPage, textsIn } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
@@ -109,6 +109,16 @@ export class LastLook {
   requireNamed(): void {
     const { seen, meant } = this.found ?? {};
     if (seen && meant?.beside) recognise({ ...meant, seen, before: undefined });
+  }
+
+  /** The agent knows what it has filled in, as if it had seen it. */
+  noteFilled(): void {
+    const { filled, reading } = this;
+    if (!filled) return;
+    const [seen, now] = [reading, readPage(filled)].map((it) =>
+      textsIn(filled, it).find(({ kind }) => kind === "value"),
+    );
+    if (seen && now) seen.text = now.text;
   }
 
   /** Where that point of what was found lies by now. A message that goes as its field is left moves the button below. */

@@ -1,6 +1,6 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
-import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
+import { alikeOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
@@ -9,31 +9,40 @@ import { partsOfRow } from "../reading/tableRows.page.ts";
 export interface Seen {
   element: Element;
   label: string;
-  hasNamesakes: boolean;
-  /** The list item, table row or card in which it stands alone. */
+  /** The list item, table row, card or plain box in which it stands alone among its like. */
   row?: Element;
+  /** Of its row among the others, from 1 on, when it has namesakes. */
+  place?: number;
   /** What belongs to several rows, such as an order's number above its items. Without a row, the headings above it. */
   titles: Element[];
 }
 
 const ITEMS = `li, [role=listitem], [role=row], tr:not(:has(table))`;
+/** Also a small one beside the button that asks. */
+export const DIALOG = "dialog, [role=dialog], [role=alertdialog], [role=tooltip]";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
-/** Some among all controls of the page. */
-export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
+/** Some among all of the page. */
+export function seenAmong(wanted: Element[], all = alikeOnPage(wanted[0])): Seen[] {
   const seen = new Map<Element, Seen>();
-  for (const [label, namesakes] of Map.groupBy(new Set([...all, ...wanted]), labelOf)) {
+  for (const namesakes of likesAmong(new Set([...all, ...wanted]))) {
     /** How many of them each part of the page holds. */
     const counts = new Map<Element, number>();
     for (const holder of namesakes.flatMap((it) => [it, ...ancestorsOf(it)])) {
       counts.set(holder, (counts.get(holder) ?? 0) + 1);
     }
-    const hasNamesakes = namesakes.length > 1;
     for (const element of namesakes.filter((it) => wanted.includes(it))) {
-      seen.set(element, { element, label, hasNamesakes, ...rowOf(element, counts, hasNamesakes) });
+      seen.set(element, { element, label: labelOf(element), ...rowOf(element, counts) });
     }
   }
   return wanted.flatMap((it) => seen.get(it) ?? []);
+}
+
+/** Those of one name, as also "Delete bullet 1" and "Delete bullet 2", which are only counted. */
+function likesAmong(elements: Iterable<Element>): Element[][] {
+  const kinds = Map.groupBy(elements, (it) => labelOf(it).replace(/\d+/, ""));
+  const isCounted = (kind: Element[]) => kind.every((it, place) => labelOf(it).match(/\d+/)?.[0] === `${place + 1}`);
+  return [...kinds.values()].flatMap((kind) => (isCounted(kind) ? [kind] : [...Map.groupBy(kind, labelOf).values()]));
 }
 
 /** The texts of its row, and those above that. Without a row only the headings. */
@@ -42,12 +51,15 @@ export function textsAround({ row, titles }: Seen, reading: PageReading) {
   return { above: textsOf(titles), inRow: row ? textsOf(partsOfRow(row, reading)) : [] };
 }
 
-/** For the user and the model: the row, or the headings, apart from the control itself. */
+/** For the user and the model: the row, or the headings and the dialog, apart from the control itself. */
 export function wordsBeside(seen: Seen, reading: PageReading): string {
   const own = new Set(textsIn(seen.element, reading));
-  const { above, inRow } = textsAround(seen, reading);
-  return wordsOf([...above, ...inRow].filter((text) => !own.has(text)));
+  const row = seen.row ?? ancestorsOf(seen.element).find(liesOverPage);
+  const { above, inRow } = textsAround({ ...seen, row }, reading);
+  return wordsOf([...new Set([...above, ...inRow])].filter((text) => !own.has(text)));
 }
+
+const liesOverPage = (box: Element) => box.matches(DIALOG) || getComputedStyle(box).position === "fixed";
 
 /** All that stands under the same heading, or on the whole page. */
 export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReading): string {
@@ -61,32 +73,32 @@ export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReadi
 const partsOf = (element: Element | null) =>
   element ? childrenOf(element).filter((node): node is Element => node instanceof Element) : [];
 
-function rowOf(control: Element, counts: ReadonlyMap<Element, number>, hasNamesakes: boolean) {
+function rowOf(control: Element, counts: ReadonlyMap<Element, number>) {
   const path = [control, ...ancestorsOf(control)];
   const alone = path.filter((it) => counts.get(it) === 1);
-  const items = alone.filter((it) => it.matches(ITEMS));
-  // A menu's item may hold a menu.
-  const row = items.at(hasNamesakes ? -1 : 0) ?? alone.slice(1).findLast((it) => isCard(it, counts));
+  const row = alone.slice(1).findLast((it) => isCard(it, counts)) ?? alone.find((it) => it.matches(ITEMS));
   if (!row) return { titles: headingsAbove(control) };
   const around = path.slice(path.indexOf(row) + 1);
-  const list = around.find((it) => counts.get(it) === counts.get(document.documentElement));
+  const all = counts.get(document.documentElement);
+  const list = around.find((it) => counts.get(it) === all);
   const inCard = around
     .slice(0, list && around.indexOf(list))
     .flatMap(partsOf)
     .filter((it) => !counts.has(it));
   const title = list && titleAmong(partsOf(list), path, counts);
-  return { row, titles: title ? [title, ...inCard] : inCard };
+  const place = all === 1 ? undefined : partsLike(row, counts).indexOf(row) + 1;
+  return { row, place, titles: title ? [title, ...inCard] : inCard };
 }
 
 /** One of several of a kind. */
 function isCard(part: Element, counts: ReadonlyMap<Element, number>): boolean {
-  const isLike = (other: Element) =>
-    other !== part &&
-    counts.has(other) &&
-    other.localName === part.localName &&
-    (part.classList.length === 0 || [...part.classList].some((name) => other.classList.contains(name)));
-  return partsOf(parentOf(part)).some(isLike);
+  const { classList } = part;
+  const isLike = (other: Element) => !classList.length || [...classList].some((name) => other.classList.contains(name));
+  return partsLike(part, counts).some((other) => other !== part && isLike(other));
 }
+
+const partsLike = (part: Element, counts: ReadonlyMap<Element, number>) =>
+  partsOf(parentOf(part)).filter((it) => counts.has(it) && it.localName === part.localName);
 
 /** Some lists have titles between their rows. One above all of them tells none apart, and may count them. */
 function titleAmong(children: Element[], path: Element[], counts: ReadonlyMap<Element, number>): Element | undefined {
