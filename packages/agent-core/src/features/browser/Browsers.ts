@@ -1,21 +1,9 @@
-import {
-  BROWSER_TOOLS,
-  type BrowserToolName,
-  checked,
-  DIRECT_RUNTIME_KEY,
-  LIST_STORES,
-  openRecord,
-  runtimeStoreKey,
-  targetFromStoreId,
-  z,
-} from "@korvane/protocol";
+import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
-
-const StoreList = openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) });
+import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -59,7 +47,7 @@ export class Browsers {
       const limit = new AbortController();
       const signal = AbortSignal.any([run.signal, limit.signal]);
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
-      const ask = (tool: BrowserToolName, params: object = {}, pageId?: string) =>
+      const ask: AskInTab = (tool, params, pageId) =>
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
@@ -88,7 +76,7 @@ export class Browsers {
       const list = await this.line.call(listing, signal).catch((error) => {
         if (!known) throw error;
       });
-      if (list) stores.learn(checked(StoreList, list).stores);
+      if (list) stores.learn(list.stores);
       this.#informed.add(run);
     }
     const id = stores.idOf(named);

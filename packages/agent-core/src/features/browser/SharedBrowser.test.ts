@@ -1,7 +1,8 @@
+import type { BrowserToolName } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
+import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
 
 function openBrowser(...pageIds: string[]) {
   const closed: string[] = [];
@@ -22,7 +23,8 @@ function openBrowser(...pageIds: string[]) {
     // The run's own store refuses once it is over.
     const services = { store: { turns: { latestOf: () => ({ status: sessionId }) } } };
     const run = { turn, services, say: wordingFor("en"), signal: new AbortController().signal, ...more };
-    return browser.askFor(run as object as ToolRun, ask);
+    const askInTurn = browser.askFor(run as object as ToolRun, ask as AskInTab);
+    return (tool: BrowserToolName, params: object = {}) => askInTurn(tool, params as never);
   }
   return { inTurn, pageIds, closed, asked: () => asked.splice(0) };
 }

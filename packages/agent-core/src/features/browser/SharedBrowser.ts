@@ -1,21 +1,14 @@
-import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord, z } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  type BrowserCallName,
+  type BrowserParams,
+  type BrowserResult,
+  ChosenTab,
+  checked,
+} from "@korvane/protocol";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
-
-export const BrowserTabs = z.array(
-  openRecord({
-    pageId: z.string(),
-    index: z.number(),
-    url: z.string(),
-    title: z.string(),
-    /** The one that the person has in front. */
-    active: z.boolean(),
-    /** The one in which the session works. */
-    isYours: z.boolean().optional(),
-  }),
-);
-const ChosenTab = openRecord({ pageId: z.string() });
 
 interface Place {
   /** Going on after an approval is part of the same turn. */
@@ -30,9 +23,12 @@ interface Place {
   listedIds: string[];
 }
 
-type AskInTab = (tool: BrowserToolName, params: object, pageId?: string) => Promise<unknown>;
+export type AskInTab = <Name extends BrowserCallName>(
+  tool: Name,
+  params: BrowserParams<Name>,
+  pageId?: string,
+) => Promise<BrowserResult<Name>>;
 
-const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
 const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.TABS,
   BROWSER_TOOLS.NEW_TAB,
@@ -40,11 +36,35 @@ const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.CLOSE_TAB,
   BROWSER_TOOLS.GET_DOWNLOADS,
 ];
-const MORE_PARAMS: Partial<Record<BrowserToolName, object>> = {
+const MORE_PARAMS: { [Name in BrowserCallName]?: Partial<BrowserParams<Name>> } = {
   [BROWSER_TOOLS.NEW_TAB]: { isBehind: true },
   [BROWSER_TOOLS.SWITCH_TAB]: { isBehind: true },
   // Somebody may have come to our tab, and written something there.
   [BROWSER_TOOLS.NAVIGATE]: { sparesTypedText: true },
+};
+
+/** What each leaves behind. What it gives takes the answer's place. */
+const EFFECTS: {
+  [Name in BrowserCallName]?: (
+    answer: BrowserResult<Name>,
+    place: Place,
+    chosenId?: string,
+  ) => BrowserResult<Name> | undefined;
+} = {
+  [BROWSER_TOOLS.NAVIGATE]: goOnIn,
+  [BROWSER_TOOLS.NEW_TAB]: goOnIn,
+  [BROWSER_TOOLS.SWITCH_TAB](chosen, place) {
+    place.pageId = chosen.pageId;
+    return chosen;
+  },
+  [BROWSER_TOOLS.TABS](tabs, place) {
+    place.listedIds = tabs.map(({ pageId }) => pageId);
+    return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
+  },
+  [BROWSER_TOOLS.CLOSE_TAB](_, place, chosenId) {
+    place.ownIds = place.ownIds.filter((id) => id !== chosenId);
+    if (chosenId === place.pageId) place.pageId = place.ownIds.at(-1);
+  },
 };
 
 /**
@@ -75,7 +95,7 @@ export class SharedBrowser {
 
   /** Only in the call's turn. */
   askFor(run: ToolRun, ask: AskInTab): AskBrowser {
-    return async (tool, params = {}) => {
+    return async (tool, params) => {
       const place = await this.#placeOf(run, ask);
       // What the person has in front is never led elsewhere.
       if (tool === BROWSER_TOOLS.NAVIGATE) place.pageId = place.ownIds.at(-1);
@@ -88,20 +108,7 @@ export class SharedBrowser {
       }
       const chosenId = listedId(place, params, run.say);
       const answer = await ask(tool, { ...params, ...chosenId, ...MORE_PARAMS[tool] }, place.pageId);
-      if (tool === BROWSER_TOOLS.TABS) {
-        const tabs = checked(BrowserTabs, answer);
-        place.listedIds = tabs.map(({ pageId }) => pageId);
-        return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
-      }
-      if (tool === BROWSER_TOOLS.CLOSE_TAB) {
-        place.ownIds = place.ownIds.filter((id) => id !== chosenId?.pageId);
-        if (chosenId?.pageId === place.pageId) place.pageId = place.ownIds.at(-1);
-      }
-      const chosen = check(ChosenTab, answer);
-      if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
-      place.pageId = chosen.value.pageId;
-      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
-      return answer;
+      return EFFECTS[tool]?.(answer, place, chosenId?.pageId) ?? answer;
     };
   }
 
@@ -113,7 +120,7 @@ export class SharedBrowser {
     place.signal = run.signal;
     if (place.logicalTurnId === logicalTurnId) return place;
     // The person may have closed some.
-    const open = place.ownIds.length > 0 ? checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS, {})) : [];
+    const open = place.ownIds.length > 0 ? await ask(BROWSER_TOOLS.TABS, {}) : [];
     const ownIds = place.ownIds.filter((id) => open.some(({ pageId }) => pageId === id));
     return Object.assign(place, { logicalTurnId, ownIds, pageId: ownIds.at(-1) });
   }
@@ -152,9 +159,16 @@ export class SharedBrowser {
   }
 }
 
-function listedId({ listedIds }: Place, params: object, say: Wording): { pageId: string } | undefined {
-  const index = isPlainObject(params) ? params.index : undefined;
-  if (typeof index !== "number") return undefined;
+function goOnIn<Opened extends BrowserResult<"browser_navigate">>(opened: Opened, place: Place): Opened {
+  if (!opened || !("pageId" in opened)) return opened;
+  place.pageId = opened.pageId;
+  place.ownIds.push(opened.pageId);
+  return opened;
+}
+
+function listedId({ listedIds }: Place, params: object, say: Wording): BrowserParams<"browser_close_tab"> | undefined {
+  const { index }: BrowserParams<"browser_close_tab"> = params;
+  if (index === undefined) return undefined;
   const pageId = listedIds[index];
   if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
   return { pageId };

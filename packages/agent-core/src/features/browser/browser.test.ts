@@ -18,6 +18,7 @@ const RESULTS: Record<string, unknown> = {
   browser_screenshot: { screenshotData: Buffer.from("a picture").toString("base64") },
   browser_snapshot: {
     ...PAGE,
+    text: "",
     storeName: "Tea US",
     elements: [{ index: 2, role: "button", name: "Download the orders", row: "Monday" }],
   },
@@ -74,8 +75,12 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       }
       heard.add(message);
       if (message.type) return;
-      const answer = answers.length > 0 ? answers.shift() : { ok: true, result: RESULTS[message.tool] };
-      if (answer) port.postMessage({ requestId: message.requestId, ...answer });
+      const answer = answers.length > 0 ? answers.shift() : {};
+      const { ok = true, result = RESULTS[message.tool], error } = Object(answer);
+      // Where its controls stand, no test says.
+      const elements = result?.elements?.map((element: object) => ({ x: 0, y: 0, ...element }));
+      const told = elements ? { ...result, elements } : result;
+      if (answer) port.postMessage({ requestId: message.requestId, ok, result: told, error });
     });
   };
   const outputs = () =>
@@ -412,7 +417,8 @@ test("what the session has downloaded is read without a question", async () => {
   model.respond = async function* () {
     yield* rounds.shift() ?? [];
   };
-  const downloads = { downloads: [{ savePath }], downloadDir: null };
+  const file = { url: "", suggestedFilename: "", state: "completed", savePath };
+  const downloads = { downloads: [file], downloadDir: null };
   const { window, outputs } = await agentWithBrowser({ model }, [{ ok: true, result: downloads }]);
   await window.run("go");
   expect(outputs()[1]).toMatchObject({ ok: true, data: { content: "sku,units" } });

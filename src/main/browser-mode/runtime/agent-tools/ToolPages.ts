@@ -1,10 +1,15 @@
-import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
+import {
+  type BrowserParams,
+  type BrowserResult,
+  type PageInfo,
+  type RuntimeTarget,
+  runtimeStoreKey,
+} from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
-import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
+import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
-import { BrowserToolError } from "./BrowserToolError.ts";
-import { refuse } from "./ToolParams.ts";
+import { BrowserToolError, refuse } from "./BrowserToolError.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -76,7 +81,7 @@ export class ToolPages {
   }
 
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */
-  async openInNewTab(url: string, isBehind = false): Promise<{ pageId: string } | { isDownload: true }> {
+  async openInNewTab(url: string, isBehind = false): Promise<BrowserResult<"browser_new_tab">> {
     const { browser, livePages } = this.parts;
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
@@ -107,9 +112,9 @@ export class ToolPages {
   }
 
   /** Without a choice to the one in front. */
-  async switchTo(choice: TabChoice, staysBehind: boolean): Promise<{ pageId: string }> {
+  async switchTo(choice: BrowserParams<"browser_switch_tab">): Promise<{ pageId: string }> {
     const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
-    if (!staysBehind) {
+    if (!choice.isBehind) {
       await this.parts.browser.activatePage(pageId);
       this.parts.livePages.choosePage(this.storeKey, pageId);
     }
@@ -117,7 +122,7 @@ export class ToolPages {
   }
 
   /** Without a choice the last one. */
-  async close(choice: TabChoice): Promise<void> {
+  async close(choice: BrowserParams<"browser_close_tab">): Promise<void> {
     const pages = await this.list();
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
@@ -145,7 +150,7 @@ export class ToolPages {
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
   }
 
-  private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {
+  private async find({ pageId, index }: BrowserParams<"browser_close_tab">): Promise<PageInfo | undefined> {
     const pages = await this.list();
     if (!pageId && index !== undefined) return pages[index];
     return pages.find((page) => (pageId ? page.pageId === pageId : page.active));
@@ -169,10 +174,4 @@ export class ToolPages {
   private get worksInFront(): boolean {
     return !this.ownPageId || !this.chosenPageId || this.ownPageId === this.chosenPageId;
   }
-}
-
-/** The id holds; a place in the list may be another tab's by now. */
-export interface TabChoice {
-  pageId?: string;
-  index?: number;
 }

@@ -1,6 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { ExtensionRuntime, PluginAutofillBootstrap } from "@korvane/protocol";
-import { anyFields } from "@korvane/protocol";
+import {
+  anyFields,
+  type DoneInPage,
+  type ExtensionRuntime,
+  type PageInfo,
+  PageSnapshot,
+  type PluginAutofillBootstrap,
+  type SeenThing,
+} from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
@@ -14,7 +21,7 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/handling/AwakePages.ts";
-import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/handling/inputEvents.ts";
+import { type Act, type MouseButton, sendClicksAtAim, typeInto } from "./pages/handling/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/handling/installDownloadObserver.ts";
 import { interceptRequests, type RequestHandlers } from "./pages/handling/interceptors.ts";
 import { isTrueInAnyFrame } from "./pages/handling/isTrueInAnyFrame.ts";
@@ -24,14 +31,7 @@ import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from 
 import { pictureClip } from "./pages/handling/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/handling/virtualAuthenticator.ts";
 import { noteWheelBoxes } from "./pages/handling/wheelBoxes.ts";
-import {
-  type PageSnapshot,
-  type Point,
-  PointAnswer,
-  type SeenThing,
-  SeenThingAnswer,
-  SnapshotAnswer,
-} from "./pages/reading/pageAnswers.ts";
+import { type Point, PointAnswer, SeenThingAnswer } from "./pages/reading/pageAnswers.ts";
 import type { PageActions } from "./pages/reading/pageScriptTerms.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
@@ -40,14 +40,6 @@ import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./target
 import { OpeningPages } from "./targets/OpeningPages.ts";
 import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
 import { getPageTargets, PageTarget } from "./targets/targetInfo.ts";
-
-export interface PageInfo {
-  pageId: string;
-  index: number;
-  url: string;
-  title: string;
-  active: boolean;
-}
 
 export interface NativeCdpBrowserOptions {
   /** Where the security-check page and its API are served. */
@@ -251,7 +243,7 @@ export class NativeCdpBrowser {
     await noteWheelBoxes(this.connection, pageId).catch((error) => {
       if (error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT") throw error;
     });
-    return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+    return PageSnapshot.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
@@ -273,7 +265,7 @@ export class NativeCdpBrowser {
     button: MouseButton = "left",
     clickCount = 1,
     act: Act = {},
-  ): Promise<unknown> {
+  ): Promise<DoneInPage | undefined> {
     const point = await this.elementPoint(pageId, elementIndex);
     return sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
   }
@@ -288,7 +280,13 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}): Promise<unknown> {
+  async clickByCoordinates(
+    pageId: string,
+    x: number,
+    y: number,
+    seenUrl?: string,
+    act: Act = {},
+  ): Promise<DoneInPage | undefined> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
     return sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
   }
@@ -301,7 +299,7 @@ export class NativeCdpBrowser {
     submit = false,
     ruled = (script: string) => script,
     act: Act = {},
-  ): Promise<TypedText> {
+  ): Promise<DoneInPage> {
     return typeInto(this.connection, pageId, elementIndex, { text, submit, ruled, act });
   }
 
@@ -315,8 +313,8 @@ export class NativeCdpBrowser {
   }
 
   /** Gives whether anything has moved. */
-  scrollByScreen(pageId: string, direction: 1 | -1): Promise<unknown> {
-    return this.evaluate(pageId, pageActionScript("scrollByScreen", direction));
+  async scrollByScreen(pageId: string, direction: 1 | -1): Promise<boolean> {
+    return (await this.evaluate(pageId, pageActionScript("scrollByScreen", direction))) !== false;
   }
 
   async getText(pageId: string, maxLength?: number): Promise<string> {

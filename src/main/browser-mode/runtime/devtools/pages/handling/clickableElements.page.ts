@@ -1,3 +1,4 @@
+import type { ElementState, PageSnapshot } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
@@ -6,7 +7,6 @@ import { controlsOnPage, isEditor } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "../reading/fieldValues.page.ts";
-import type { ElementState, PageSnapshot } from "../reading/pageAnswers.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
 import { readPage } from "../reading/readPage.page.ts";

@@ -1,6 +1,6 @@
+import type { ElementState } from "@korvane/protocol";
 import { isEditor } from "./controlsOnPage.page.ts";
 import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
-import type { ElementState } from "./pageAnswers.ts";
 
 /** Of an editor: more than paragraphs. */
 const FORMATTED = ":not(p, div, span, br)";
