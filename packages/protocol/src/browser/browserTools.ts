@@ -98,6 +98,8 @@ export const SeenThing = openRecord({
   beside: z.string(),
   /** A page within the page, which can't be read. */
   isFrame: z.boolean().optional(),
+  /** It says of itself that it only opens a part of the page, or is for searching there. */
+  shows: z.enum(["part", "search"]).optional(),
 });
 export type SeenThing = z.infer<typeof SeenThing>;
 

@@ -42,7 +42,8 @@ export function asSeenNow(
       const { elementIndex, x, y, beside } = checked(browserCalls.browser_snapshot.params, args);
       const look = { elementIndex, x, y, beside, seenUrl, isPress: name !== "bm_type" || args.submit === true };
       const seen = await lookAt((ask) => ask(BROWSER_TOOLS.SNAPSHOT, look).catch(advise));
-      return ("beside" in seen && approvalOf(name, args, scope, seen)) || operation;
+      if (!("beside" in seen)) return operation;
+      return approvalOf(name, args, scope, seen) ?? { ...operation, isAllowed: true };
     },
   };
 }

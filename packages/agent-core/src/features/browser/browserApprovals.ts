@@ -17,6 +17,8 @@ export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"]
 /** They open another page, or another part of this one. */
 const SHOWING_ROLES = ["link", "tab"];
 const MAX_NAME_LENGTH = 80;
+/** Also a dialog's text, which may come to the order only at its end. */
+const MOST_BESIDE = 200;
 
 type Args = Record<string, unknown>;
 
@@ -41,6 +43,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const place = URL.parse(url ?? "");
   // A script there could lead anywhere.
   if (isTouch && place && isOwnPage(place, run)) return undefined;
+  if (seen?.shows === "search" && place && mayBeSearched(place, browser, args, scope)) return undefined;
   const website = websiteOf({ url: url ?? "" });
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
@@ -57,6 +60,11 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const places = [...step.places.map(onWebsite), all.where];
   const act = isStandard ? "useStandardPage" : "useStorePage";
   return toBeAllowed(act, run, operationOn(step.title, browserName, rows), yeses, places);
+}
+
+/** A search opens an address that the agent has made up, which is free on a store's site, and on one that the user has named. */
+function mayBeSearched(place: URL, browser: string, { text }: Args, scope: ToolScope): boolean {
+  return browser !== DIRECT_RUNTIME_KEY || openingOf(new URL(`?${text}`, place), scope)?.isAllowed !== false;
 }
 
 /** Throws where the model chose this without knowing what came of the browser's calls before it. */
@@ -105,7 +113,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const element = page.elements.find(({ index }) => index === elementIndex);
   if (elementIndex !== undefined && !element) throw new Error(lookFirst(say));
   const isTyped = typeof text === "string";
-  if (!isTyped && element && SHOWING_ROLES.includes(element.role)) return undefined;
+  if (!isTyped && (seen?.shows || (element && SHOWING_ROLES.includes(element.role)))) return undefined;
   const name = quotable(seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const beside = seen?.beside || element?.row;
@@ -119,7 +127,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
     title: isTyped ? say("browser.fillIn", { name }) : name ? say("browser.clickOn", { name }) : point,
     rows: [
       // Above what may be long, such as a letter to whom it names.
-      ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MAX_NAME_LENGTH))] : []),
+      ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MOST_BESIDE))] : []),
       ...(isTyped ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),

@@ -1,6 +1,6 @@
 import type { SeenThing } from "@korvane/protocol";
 import { reaches } from "../reading/aiming.page.ts";
-import { controlOf } from "../reading/controlsOnPage.page.ts";
+import { controlOf, showsBy } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
@@ -93,7 +93,7 @@ export class LastLook {
   tellFound(): SeenThing {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
-    return { name: nameOf(seen.element), beside: wordsBeside(seen, readPage()) };
+    return { name: nameOf(seen.element), beside: wordsBeside(seen, readPage()), shows: showsBy(seen.element) };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
