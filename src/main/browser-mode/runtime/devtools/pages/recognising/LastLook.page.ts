@@ -1,4 +1,5 @@
 import type { SeenThing } from "@korvane/protocol";
+import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { reaches } from "../reading/aiming.page.ts";
 import { controlOf, showsBy } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
@@ -8,8 +9,9 @@ import { boxOf, type PageReading, readPage, textsIn } from "../reading/readPage.
 import { refusal } from "../reading/refusal.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
-import { type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
+import { DIALOG, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 
+const OPEN = "[aria-haspopup][aria-expanded=true]";
 const KEY = Symbol.for("korvane.lastLook");
 
 interface Picture {
@@ -93,7 +95,11 @@ export class LastLook {
   tellFound(): SeenThing {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
-    return { name: nameOf(seen.element), beside: wordsBeside(seen, readPage()), shows: showsBy(seen.element) };
+    // A menu is about the row in which it was opened.
+    const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
+    const [about = seen] = opener ? seenAmong([opener]) : [];
+    const beside = wordsBeside(about, readPage(), ancestorsOf(about.element).find(liesOverPage));
+    return { name: nameOf(seen.element), beside, shows: showsBy(seen.element) };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
@@ -145,6 +151,8 @@ function requirePage(url: string, view: string): void {
   if (pageAddressOf(location.href) === pageAddressOf(url)) return;
   throw refusal(`the tab has gone on to another address since the last ${view}; take a new one`);
 }
+
+const liesOverPage = (box: Element) => box.matches(DIALOG) || getComputedStyle(box).position === "fixed";
 
 const isSameBox = (one: DOMRect, other: DOMRect) =>
   (["left", "top", "width", "height"] as const).every((side) => Math.round(one[side]) === Math.round(other[side]));

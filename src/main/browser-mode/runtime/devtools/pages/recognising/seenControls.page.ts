@@ -1,7 +1,7 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
 import { alikeOnPage } from "../reading/controlsOnPage.page.ts";
-import { labelOf } from "../reading/elementNames.page.ts";
+import { labelOf, labelTextOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
 
@@ -40,9 +40,10 @@ export function seenAmong(wanted: Element[], all = alikeOnPage(wanted[0])): Seen
 
 /** Those of one name, as also "Delete bullet 1" and "Delete bullet 2", which are only counted. */
 function likesAmong(elements: Iterable<Element>): Element[][] {
-  const kinds = Map.groupBy(elements, (it) => labelOf(it).replace(/\d+/, ""));
-  const isCounted = (kind: Element[]) => kind.every((it, place) => labelOf(it).match(/\d+/)?.[0] === `${place + 1}`);
-  return [...kinds.values()].flatMap((kind) => (isCounted(kind) ? [kind] : [...Map.groupBy(kind, labelOf).values()]));
+  const nameOf = (it: Element) => labelOf(it) || labelTextOf(it);
+  const kinds = Map.groupBy(elements, (it) => nameOf(it).replace(/\d+/, ""));
+  const isCounted = (kind: Element[]) => kind.every((it, place) => nameOf(it).match(/\d+/)?.[0] === `${place + 1}`);
+  return [...kinds.values()].flatMap((kind) => (isCounted(kind) ? [kind] : [...Map.groupBy(kind, nameOf).values()]));
 }
 
 /** The texts of its row, and those above that. Without a row only the headings. */
@@ -51,15 +52,13 @@ export function textsAround({ row, titles }: Seen, reading: PageReading) {
   return { above: textsOf(titles), inRow: row ? textsOf(partsOfRow(row, reading)) : [] };
 }
 
-/** For the user and the model: the row, or the headings and the dialog, apart from the control itself. */
-export function wordsBeside(seen: Seen, reading: PageReading): string {
+/** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
+export function wordsBeside(seen: Seen, reading: PageReading, around?: Element): string {
   const own = new Set(textsIn(seen.element, reading));
-  const row = seen.row ?? ancestorsOf(seen.element).find(liesOverPage);
-  const { above, inRow } = textsAround({ ...seen, row }, reading);
-  return wordsOf([...new Set([...above, ...inRow])].filter((text) => !own.has(text)));
+  const { above, inRow } = textsAround(seen, reading);
+  const told = new Set([...above, ...inRow, ...(around ? textsIn(around, reading) : [])]);
+  return wordsOf([...told].filter((text) => !own.has(text)));
 }
-
-const liesOverPage = (box: Element) => box.matches(DIALOG) || getComputedStyle(box).position === "fixed";
 
 /** All that stands under the same heading, or on the whole page. */
 export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReading): string {
