@@ -178,3 +178,23 @@ test("a sentence with a skill, a project file and five attachments outlives a qu
   await next.page.call("authAPI.switchCompany", { companyId: "c1" });
   await untilComposerShows(next, "Acme 的草稿");
 });
+
+test("in one's own message, a pasted price and the stock beside it stay apart", async () => {
+  const { page } = await launch();
+  await sendFromComposer(page, "Lamp\t29.9\t0");
+  const readGap = (thread: string) => {
+    const texts = document.createTreeWalker(document.querySelector(`${thread} p`) ?? document, NodeFilter.SHOW_TEXT);
+    const places: Record<string, DOMRect> = {};
+    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+      for (const { index, 0: word } of String(text.nodeValue).matchAll(/[^\t]+/g)) {
+        const range = document.createRange();
+        range.setStart(text, index);
+        range.setEnd(text, index + word.length);
+        places[word] = range.getBoundingClientRect();
+      }
+    }
+    return Number(places[0]?.left) - Number(places["29.9"]?.right);
+  };
+  await untilShown(page, "Lamp");
+  await expect.poll(() => page.evaluate(readGap, "[data-slot=thread]")).toBeGreaterThan(10);
+});

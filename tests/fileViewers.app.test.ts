@@ -145,6 +145,16 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
   const linesOf = (...rows: number[]) => rows.map((row) => textsIn(row).join("\t")).join("\n");
   await selectCells(page, "A1", "B1");
   await expectCells("order 0/0\torder 0/1");
+  // The second column lies within what the page selects for the first.
+  for (const column of [0, 1, 0]) {
+    const letter = "AB".charAt(column);
+    await page.drag(`[title=${letter}1]`, `[title=${letter}9]`);
+    await expectCells(
+      range(9)
+        .map((row) => `order ${row}/${column}`)
+        .join("\n"),
+    );
+  }
   // Down a column, that column.
   await selectCells(page, "B281", "B2");
   await expectCells(

@@ -350,6 +350,16 @@ test("a previewed page reaches nobody until its reader lets it, and keeps that; 
   await untilShown(page, "Load it");
   await page.waitFor("[data-drawn=notebook]");
   await pressUntilShown(page, "https://shop.example/order/7");
+  await page.press("Escape");
+
+  const mail = "mailto:ann@shop.example?subject=Order%207";
+  writeFileSync(
+    join(home, "contact.html"),
+    `<a href="${mail}" style="position: fixed; inset: 0">Write to us</a>${tellWhenDrawn("contact")}`,
+  );
+  await openFile(app, join(home, "contact.html"));
+  await page.waitFor("[data-drawn=contact]");
+  await pressUntilShown(page, mail);
 });
 
 test("a draft that was saved before a kill is there after the restart", async () => {

@@ -22,7 +22,6 @@ export type ExtensionMessage =
   | { type: "overlay"; label: string | null }
   | { type: "ask-login-forms" }
   | { type: "plugin-login"; operation: "summary" | "fill"; intent: PluginAutofillFillIntent }
-  | { type: "page-used"; isPassword: boolean }
   | { type: "hold-proof"; proof: ProofPair }
   | { type: "passkey-step"; step: PasskeyStep }
   | { type: "tabs-reported" };

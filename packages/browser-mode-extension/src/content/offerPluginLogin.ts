@@ -10,20 +10,10 @@ const TEXTS = navigator.language.startsWith("zh")
 const BUTTON_STYLE =
   "all:initial;padding:6px 12px;border-radius:6px;outline:1px solid #fff;background:#171b18;color:#fff;font:13px system-ui;cursor:pointer";
 
-/** So long after it has loaded, a login page has sent on whoever is signed in. Nobody signs in as fast with a phone. */
-const STAY_MS = 3000;
-
 let proof: ProofPair | null = null;
 let offer: HTMLElement | undefined;
 
-/** What was told last, and where a stay counts from. Many sites go on to another address without loading anew. */
-let told = "";
-let address = "";
-
-/**
- * Runs in every frame. Puts a button under a plugin's login field; the application does the filling. It also learns that
- * somebody uses this page, but never for what.
- */
+/** Runs in every frame. Puts a button under a plugin's login field; the application does the filling. */
 export default function offerPluginLogin(): void {
   Object.assign(globalThis, { __korvanePluginAutofillDocumentProof__: () => proof });
   chrome.runtime.onMessage.addListener((given, _, respond) => {
@@ -35,34 +25,6 @@ export default function offerPluginLogin(): void {
   // A document holds one proof, so its requests must not overlap.
   document.addEventListener("focusin", oneAtATime(offerForFocusedField));
   document.addEventListener("focusout", () => offer?.remove());
-  // The agent may sign in with a script, whose clicks don't count. The form that it sends does.
-  for (const act of ["click", "input", "submit"]) document.addEventListener(act, tellOfAct, { capture: true });
-  if (window !== top) return;
-  waitForStay();
-  navigation.addEventListener("currententrychange", waitForStay);
-}
-
-function tellOfAct(event: Event): void {
-  const [field] = event.composedPath();
-  const isPassword = event.type === "input" && field instanceof HTMLInputElement && field.type === "password";
-  // A page clicks by itself on its way, and a password is filled in also for somebody who is merely sent on.
-  if (event.isTrusted) void tellOfUse(isPassword);
-}
-
-function waitForStay(): void {
-  const { href } = location;
-  if (address === href) return;
-  address = href;
-  const stay = () => setTimeout(() => location.href === href && tellOfUse(false), STAY_MS);
-  if (document.readyState === "complete") stay();
-  else addEventListener("load", stay, { once: true });
-}
-
-async function tellOfUse(isPassword: boolean): Promise<void> {
-  const use = `${isPassword} ${location.href}`;
-  if (told === use) return;
-  told = use;
-  if ((await sendMessage({ type: "page-used", isPassword })) !== true) told = "";
 }
 
 async function offerForFocusedField(): Promise<void> {

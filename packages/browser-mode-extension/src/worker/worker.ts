@@ -1,6 +1,6 @@
 // The browser stops this worker when it is idle, and wakes it only for listeners that are added in its first run.
 import type { StoreAgentUiState } from "@korvane/protocol";
-import { askLanguage, followState, tellServer } from "../browserServer.ts";
+import { askLanguage, followState } from "../browserServer.ts";
 import { chrome, type MessageSender } from "../chrome.ts";
 import { getRuntime } from "../getRuntime.ts";
 import { type ExtensionMessage, sendMessage } from "../messages.ts";
@@ -70,9 +70,6 @@ async function answerMessage(message: ExtensionMessage, sender: MessageSender): 
       return loginFormsAt(sender.url);
     case "plugin-login":
       return askPluginLogin(message.operation, message.intent, sender);
-    case "page-used":
-      await tellServer("/page-used", { isPassword: message.isPassword, tabId: tab.id, url: tab.url ?? "" });
-      return true;
     case "ask-language":
       // A marketplace is to see the store's language only.
       return origin === (await getRuntime()).shellWebOrigin ? askLanguage() : undefined;

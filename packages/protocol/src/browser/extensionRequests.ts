@@ -113,13 +113,4 @@ export const TranslationReport = keepingRecord({
 });
 export type TranslationReport = z.infer<typeof TranslationReport>;
 
-/** Somebody has clicked, typed or stayed in a page, or typed a password there. */
-export const PageUseReport = openRecord({
-  storeId: nonEmptyText,
-  isPassword: z.boolean(),
-  tabId: z.int(),
-  url: z.string(),
-});
-export type PageUseReport = z.infer<typeof PageUseReport>;
-
 export const ChannelConsoleReport = openRecord({ storeId: nonEmptyText, url: nonEmptyText });

@@ -1,8 +1,7 @@
-import { isLoginPage, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import { runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { BrowserServer } from "../network/server/BrowserServer.ts";
 import type { BrowserModeManager } from "./BrowserModeManager.ts";
 import type { ManagedPasskeys } from "./sign-in/passkeys/ManagedPasskeys.ts";
-import type { OpenStore } from "./stores/OpenStore.ts";
 
 /** Answers the extension's side panel and its passkey requests, and takes its reports. */
 export function registerBrowserServerHandlers(
@@ -11,7 +10,6 @@ export function registerBrowserServerHandlers(
   passkeys: ManagedPasskeys,
 ): void {
   const { pages, usage } = manager;
-  const noteSignIn = (storeId: string) => manager.stores.loaded?.get(storeId)?.cookies?.noteSignIn();
   server.register({
     closeStore: (storeId) => manager.closeRuntime(targetFromStoreId(storeId), "extension_last_tab"),
     focusRuntime: (storeId) => manager.focusRuntime(storeId),
@@ -23,30 +21,18 @@ export function registerBrowserServerHandlers(
     },
     nativeTabsSnapshot(snapshot) {
       pages.setNativeTabsSnapshot(snapshot);
-      const store = manager.stores.loaded?.get(snapshot.storeId);
-      for (const { tabId, url } of snapshot.tabs) {
-        if (store && !isLoginPageOf(store, url)) store.cookies?.noteOtherPage(tabId);
-      }
       const pageId = snapshot.tabs.find(({ active }) => active)?.pageId;
       if (pageId) void passkeys.authenticators.ensure({ storeId: snapshot.storeId, pageId });
     },
     passkeyAuthenticatorPreparation: (request) => passkeys.prepare(request),
     passkeyPersistence: (request) => passkeys.persist(request),
-    passkeyLoginCandidates(request) {
-      noteSignIn(request.storeId);
-      return passkeys.resolveForLogin(request);
-    },
+    passkeyLoginCandidates: (request) => passkeys.resolveForLogin(request),
     downloadEvent: (report) => manager.native.loaded?.launcher.handleExtensionDownloadEvent(report),
     usageSummary: (report) => usage.forwardUsageSummary(report),
     messageSent: (report) => usage.forwardMessageSent(report),
     tabsShared: (report) => usage.forwardTabsShared(report),
     askKorvaneSubmitted: (report) => usage.forwardAskKorvaneSubmitted(report),
     translationStarted: (report) => usage.forwardTranslationStarted(report),
-    pageUsed({ storeId, isPassword, tabId, url }) {
-      const store = manager.stores.loaded?.get(storeId);
-      if (isPassword) noteSignIn(storeId);
-      else if (store && isLoginPageOf(store, url)) store.cookies?.noteUseOfLogin(tabId);
-    },
     channelConsoleEntered: (storeId, url) => usage.reportChannelConsoleEnteredIfMatched(storeId, url),
   });
   manager.onDidCloseRuntime((target) => {
@@ -54,6 +40,3 @@ export function registerBrowserServerHandlers(
     if (target.kind === "direct") server.clearState(runtimeStoreKey(target));
   });
 }
-
-/** Without rules for its marketplace, only a typed password tells of a sign-in: the store's own address may be any page. */
-const isLoginPageOf = ({ rulePack }: OpenStore, url: string) => Boolean(rulePack && isLoginPage(url, rulePack));

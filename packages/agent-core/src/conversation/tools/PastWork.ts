@@ -44,7 +44,7 @@ export class PastWork {
     ];
     // Not in "shop.example.org", nor within another address, and "localhost" not in "localhost:3000".
     const name = new RegExp(
-      String.raw`(?<![\w@./=&?%-])(https?://)?([\w-]+\.)*${escapeRegExp(place)}(?![\w-]|[.:]\w)`,
+      String.raw`(?<![\w@./=&?%-])(https?://)?([\w-]+\.)*${escapeRegExp(asWritten(place))}(?![\w-]|[.:]\w)`,
       "i",
     );
     return typed.some((text) => name.test(text));
@@ -56,7 +56,7 @@ export class PastWork {
    */
   hasFound({ href, host }: URL): boolean {
     const { requests, calls } = this.#read();
-    const place = href.slice(href.indexOf(host)).replace(/\/$/, "");
+    const place = href.slice(href.indexOf(asWritten(host))).replace(/\/$/, "");
     const spellings = [place, decoded(place)].map(escapeRegExp).join("|");
     // Search engines name a result's address in that of a page of theirs, and more behind it.
     const passedOn = escapeRegExp(encodeURIComponent(href));
@@ -103,6 +103,9 @@ export class PastWork {
     });
   }
 }
+
+/** Many a plain word is also the name of a machine. */
+const asWritten = (host: string) => (/[.:]/.test(host) ? host : `//${host}`);
 
 const WRITES = ["write", "edit"];
 const writesFile = ({ toolName, ok }: PastCall) => ok && WRITES.includes(toolName);

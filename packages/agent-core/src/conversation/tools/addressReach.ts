@@ -26,7 +26,7 @@ export function isPrivateHost(hostname: string): boolean {
 /** Throws when one of the names or numbers that stand for this address is private, and the user didn't ask for it. */
 export function requireReachable(address: URL, { run, past }: ToolScope, hosts = [address.hostname]): void {
   if (!hosts.some(isPrivateHost) || isOwnPage(address, run) || past.isNamed(address.host)) return;
-  throw new Error(run.say("web.privateAddress", { host: address.host }));
+  throw new Error(run.say("web.privateAddress", { host: address.origin }));
 }
 
 /** Of Korvane's own services. */

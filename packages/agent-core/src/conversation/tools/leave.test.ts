@@ -109,7 +109,7 @@ test.each<[string, ModelChunk[], string[], string[], string[], string[]]>([
     ...all([ADDRESS]),
   ],
   ["searches the web", [opening("https://www.google.com/search?q=lamps")], ...all([])],
-  ["runs commands", [echo("1"), echo("2")], [COMMAND], [], [COMMAND], [COMMAND]],
+  ["runs commands", [echo("1"), echo("2"), echo("3")], ...all([COMMAND])],
   ["runs commands that connect", [online, online], ...all([ONLINE, ONLINE])],
   [
     "writes files elsewhere, and reads them",
@@ -167,6 +167,8 @@ test.each<[string, string, ModelChunk[], boolean, Played?]>([
     false,
   ],
   ["within a Chinese sentence", "看看lamps.example的灯", [opening("https://lamps.example/p/1")], false],
+  ["that is a word of the sentence", "My vm is slow", [opening("http://vm/")], true],
+  ["that is a machine's name", "Look at http://vm.", [opening("http://vm/")], false],
   ["on another site of that ending", "Look at lamps.example", [opening("https://mylamps.example/")], true],
   ["that was pasted", "Look at https://a.example/1", [opening("https://a.example/1")], false, { isPasted: true }],
   ["with more to it", "Look at https://a.example/1", [opening("https://a.example/1?secret")], true, { isPasted: true }],
@@ -213,6 +215,7 @@ const skill = { id: "s", skillId: "theirs", source: "plugin:theirs", order: 1 };
 test.each<[string, boolean, ModelChunk[], Played?]>([
   ["a page", true, [fetching("ORIGIN")]],
   ["a search", true, [call("web_search", { query: "lamps" })]],
+  ["what a command prints", true, [echo("1")]],
   ["a remote tool's answer", true, [call("tool_action", { toolName: UPDATE_CAMPAIGN, arguments: BUDGET })]],
   ["the descriptions of remote tools", true, [call("tool_search", {})]],
   ["an attachment", true, [], attached],
@@ -229,7 +232,7 @@ test.each<[string, boolean, ModelChunk[], Played?]>([
   [
     "what the chat has written itself",
     false,
-    [call("write", { path: "a", content: "a" }), call("read", { path: "a" }), echo("1")],
+    [call("write", { path: "a", content: "a" }), call("read", { path: "a" })],
   ],
   ["a failure before anything was read", false, [call("read", { path: "/nowhere" }), call("read", {})]],
   ["one of the user's boards", false, [], { biDashboard: orders }],

@@ -6,7 +6,7 @@ import { realPathOf } from "./realPathOf.ts";
 import type { Operation, ShownOperation, ToolRun } from "./Tool.ts";
 
 const [ASKS, NO] = ["asks", "no"] as const;
-/** Only where text from outside stands in the chat: from a page, a file, a service, a paste or a backup. */
+/** Only where text from outside stands in the chat: from a page, a file, a command, a service, a paste or a backup. */
 const OUTSIDE = "only with outside text";
 /** How long a yes holds. */
 const [ONCE, ANSWER, CHAT] = ["that one", "until the answer ends", "in this chat"] as const;

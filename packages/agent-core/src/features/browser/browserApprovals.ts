@@ -41,9 +41,10 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   if (isTouch) requireNoNews(browser, args, scope);
   const url = isTouch ? page?.url : lastAddress(browser, run);
   const place = URL.parse(url ?? "");
-  // A script there could lead anywhere.
-  if (isTouch && place && isOwnPage(place, run)) return undefined;
-  if (seen?.shows === "search" && place && mayBeSearched(place, browser, args, scope)) return undefined;
+  const isOwn = place !== null && isOwnPage(place, run);
+  // On the others a press may sign in to another company, and a script could lead anywhere.
+  if (isTouch && isOwn && place.pathname === "/security-check") return undefined;
+  if (place && !isOwn && seen?.shows && isLook(seen, place, args, scope)) return undefined;
   const website = websiteOf({ url: url ?? "" });
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
@@ -58,13 +59,16 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
       ? [{ ...all, holdsInChat: true }]
       : [{ label: step.yes, where: onWebsite(narrow) }, all];
   const places = [...step.places.map(onWebsite), all.where];
-  const act = isStandard ? "useStandardPage" : "useStorePage";
+  const act = isStandard || isOwn ? "useStandardPage" : "useStorePage";
   return toBeAllowed(act, run, operationOn(step.title, browserName, rows), yeses, places);
 }
 
-/** A search opens an address that the agent has made up, which is free on a store's site, and on one that the user has named. */
-function mayBeSearched(place: URL, browser: string, { text }: Args, scope: ToolScope): boolean {
-  return browser !== DIRECT_RUNTIME_KEY || openingOf(new URL(`?${text}`, place), scope)?.isAllowed !== false;
+/** A search opens an address that the agent has made up: that is free where a store's tab stands, or on a site that was named. */
+function isLook({ shows }: SeenThing, place: URL, args: Args, scope: ToolScope): boolean {
+  if (args.text === undefined) return true;
+  if (shows !== "search") return false;
+  const isInStore = browserOf(args, scope.run) !== DIRECT_RUNTIME_KEY;
+  return isInStore || openingOf(new URL(`?${args.text}`, place), scope)?.isAllowed !== false;
 }
 
 /** Throws where the model chose this without knowing what came of the browser's calls before it. */
@@ -113,7 +117,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const element = page.elements.find(({ index }) => index === elementIndex);
   if (elementIndex !== undefined && !element) throw new Error(lookFirst(say));
   const isTyped = typeof text === "string";
-  if (!isTyped && (seen?.shows || (element && SHOWING_ROLES.includes(element.role)))) return undefined;
+  if (!isTyped && element && SHOWING_ROLES.includes(element.role)) return undefined;
   const name = quotable(seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const beside = seen?.beside || element?.row;

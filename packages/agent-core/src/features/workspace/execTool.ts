@@ -26,8 +26,6 @@ export const execTool = (): Tool =>
     name: "exec",
     description:
       "Runs a shell command in the workspace, for at most a minute. Nothing that it starts goes on after that.",
-    // In the chat's own folder lies only what it has made or been given.
-    resultOrigin: ({ isOnline }, { session }) => (isOnline || session.projectPath ? "mixed" : "ours"),
     writes: true,
     args: keepingRecord({
       command: nonBlankText,
@@ -75,7 +73,6 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   const ok = outcome.exitCode === 0;
   const wasStopped = outcome.timedOut || outcome.exitCode === null;
   const { changedBeside } = past;
-  const isOnline = starter.length === 0;
   const notes = [
     ...(changedBeside.length > 0 ? [`${NOTES.changedBeside} ${changedBeside.join("; ")}`] : []),
     ...(ok ? [] : [wasStopped ? NOTES.cutOff : NOTES.ended]),
@@ -83,7 +80,7 @@ async function carryOut(command: string, starter: string[], scope: ToolScope): P
   ];
   return {
     ok,
-    data: { command, ...outcome, ...(isOnline && { isOnline }) },
+    data: { command, ...outcome },
     // Some of it may be what the user has saved meanwhile, so it can be edited, but not replaced unread.
     seenFiles: Object.fromEntries(
       changed.map(([path, { mtime }]) => [path, { modifiedAt: mtime.toISOString(), isWhole: false }]),

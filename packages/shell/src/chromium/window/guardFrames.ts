@@ -64,7 +64,7 @@ export function guardFrames(pipe: DevToolsPipe, host: DevToolsSession, owner: Fr
 /** Where a preview wants to go. The browser tells it even when it refuses. */
 function hearWishes(frame: DevToolsSession, previews: string, { presses, onPreviewWish }: FrameOwner): void {
   let preview: string | undefined;
-  const leadsAway = (url: string) => preview && /^https?:/.test(url) && !url.startsWith(previews);
+  const leadsAway = (url: string) => preview && /^(https?|mailto):/.test(url) && !url.startsWith(previews);
   const isBeside = (url: string) => preview && url.startsWith(previews);
   frame.on("Page.frameNavigated", ({ frame: { id, url } }) => {
     if (url.startsWith(previews)) preview ??= id;

@@ -8,7 +8,6 @@ import type {
   OpenInKorvaneRequest,
   OpenPlanRequest,
   PageContent,
-  PageUseReport,
   PasskeyLoginCandidatesRequest,
   PasskeyPersistenceRequest,
   PasskeyPreparationRequest,
@@ -48,7 +47,6 @@ export interface BrowserServerHandlers {
   askKorvaneSubmitted(report: AskKorvaneReport): void;
   translationStarted(report: TranslationReport): void;
   channelConsoleEntered(storeId: string, url: string): void;
-  pageUsed(report: PageUseReport): void;
   pluginAutofill: CredentialGrants;
 }
 

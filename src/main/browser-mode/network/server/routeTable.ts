@@ -60,7 +60,6 @@ export function createRouteTable(parts: BrowserServerParts, registered: Register
     ["/ask-korvane-submitted", reports.askKorvaneSubmitted],
     ["/translation-started", reports.translationStarted],
     ["/telemetry/channel-console-entered", reports.channelConsoleEntered],
-    ["/page-used", reports.pageUsed],
     ["/autofill-config*", credentials.autofillConfig],
     ["/totp-code*", credentials.totpCode],
     ["/close-store", runtime.closeStore],

@@ -179,7 +179,7 @@ export class NativeCdpBrowser {
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
     // A page that is only just coming can't tell its address.
-    const isShown = url.includes("#") && new URL(url).href === (await this.findCommittedUrl(pageId).catch(() => {}));
+    const isShown = url.includes("#") && new URL(url).href === (await this.findEntry(pageId).catch(() => {}))?.url;
     if (isShown) {
       // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
@@ -199,15 +199,15 @@ export class NativeCdpBrowser {
   async mayHoldTypedText(pageId: string): Promise<boolean> {
     const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
-    return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
+    return holdsText ?? !["about:blank", ""].includes(String((await this.findEntry(pageId))?.url));
   }
 
-  /** Empty in a tab that a page has opened, until its own page has come. */
-  private async findCommittedUrl(pageId: string): Promise<unknown> {
+  /** Of the tab's history. Its address is empty in a tab that a page has opened, until its own page has come. */
+  async findEntry(pageId: string): Promise<CdpFields | undefined> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
-    return readRecords(anyFields, entries)[Number(currentIndex)]?.url;
+    return readRecords(anyFields, entries)[Number(currentIndex)];
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
@@ -231,7 +231,7 @@ export class NativeCdpBrowser {
   }
 
   /** Any gesture looks as if the person had just pressed something there, until the agent has looked at the page. */
-  private evaluateQuietly(pageId: string, expression: string, limit?: { timeoutMs: number }): Promise<unknown> {
+  evaluateQuietly(pageId: string, expression: string, limit?: { timeoutMs: number }): Promise<unknown> {
     return withPageSession(this.connection, pageId, (sessionId) =>
       evaluateInSession(this.connection, sessionId, { expression }, limit),
     );

@@ -214,9 +214,15 @@ test("a page's calls for a direct connection don't leave past the store's proxy,
   expect([await store.evaluate("call.iceGatheringState"), onRequest.mock.calls]).toEqual(["complete", []]);
 });
 
-test("a refused host shows the blocked page: typed, from a link to a new tab, and after a wake-up", async () => {
+test("a refused host shows the blocked page: typed, from a link to a new tab, fetched ahead, and after a wake-up", async () => {
   const made = await setUp({ onScreen: true });
-  const { launcher, openStore, proxied, refusedHosts, shellWeb, launcherOptions } = made;
+  const { launcher, openStore, proxied, refusedHosts, shellWeb, launcherOptions, options } = made;
+  // Only a site that counts as secure has pages fetched ahead.
+  const trusting = join(String(options.env.HOME), "trusting");
+  const origins = "http://form.test,http://old.form.test";
+  const script = `#!/bin/sh\nexec chromium --unsafely-treat-insecure-origin-as-secure=${origins} "$@"\n`;
+  writeFileSync(trusting, script, { mode: 0o700 });
+  options.env.KORVANE_TEST_CHROMIUM = trusting;
   const store = await openStore("s1", { loginUrl: undefined });
   const port = launcherOptions.getBrowserServerPort();
   await expect
@@ -241,6 +247,19 @@ test("a refused host shows the blocked page: typed, from a link to a new tab, an
   await browser.evaluate(String(blocked?.pageId), `location.assign("?close")`);
   await expect.poll(async () => JSON.stringify(await store.pages())).not.toContain("/block?");
   expect(observePage).toHaveBeenCalledWith({ pageId: working, url: "http://form.test/" });
+
+  refusedHosts.add("old.form.test");
+  const ahead = "http://old.form.test/";
+  const rules = { type: "speculationrules", text: JSON.stringify({ prefetch: [{ urls: [ahead] }] }) };
+  await browser.evaluate(
+    working,
+    `document.body.append(Object.assign(document.createElement("script"), ${JSON.stringify(rules)}))`,
+  );
+  await expect.poll(() => proxied).toContain(ahead);
+  await browser.evaluate(working, `location.assign("${ahead}")`);
+  await store.shows(`Blocked: ${ahead}`);
+  await browser.evaluate(working, "history.back()");
+  await store.shows("http://form.test/ knows nobody");
 
   launcher.suspendNativeRuntimeMonitors();
   await browser.createPage("http://refused.test/asleep");

@@ -3,6 +3,7 @@ import type { StoreParts } from "../stores/StoreParts.ts";
 import type { StoreSignIn } from "../stores/StoreSignIn.ts";
 import { loadAutofillRulePack } from "./login/loadAutofillRulePack.ts";
 import { NativeAutofill } from "./login/NativeAutofill.ts";
+import { noteLoginPage } from "./login/noteLoginPage.ts";
 import { resolveAutofillRuleQuery } from "./login/resolveAutofillRuleQuery.ts";
 import { PluginAutofillService } from "./plugins/PluginAutofillService.ts";
 
@@ -30,7 +31,10 @@ export function createStoreSignIn(parts: StoreSignInParts): StoreSignIn {
         fetchTotpCode: () => management.fetchTotpCode(store.storeId),
         logBrowserMode,
       });
-      return (page) => autofill.schedule(page);
+      return (page) => {
+        void noteLoginPage(store, page, () => getBrowser(store.storeId));
+        autofill.schedule(page);
+      };
     },
   };
 }

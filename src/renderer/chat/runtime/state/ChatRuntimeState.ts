@@ -110,7 +110,8 @@ export type SubAgentStatus = Readonly<Omit<SubAgentStatusUpdate, "subSessionId">
 export type ModelRetryStatus = Readonly<{
   turnId: string;
   retryNumber: number;
-  maxRetries: number /** When a longer pause is over. */;
+  maxRetries: number;
+  /** When a longer pause is over. */
   goesOnAt?: number;
 }>;
 export type ContextCompactionStatus = Readonly<{ attemptId: string; startedAt: string }>;

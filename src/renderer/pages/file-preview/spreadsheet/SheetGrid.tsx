@@ -182,6 +182,8 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
         aria-colcount={sheet.columns}
         className={cn("relative select-text overflow-clip text-[13px]", selected && "selection:bg-transparent")}
         style={{ ...GRID_LINES, width: sheet.columns * COLUMN_WIDTH, height: heightOf(sheet) }}
+        // Otherwise a column could be dragged as text, since the page also selects what lies between the last one's cells.
+        onMouseDown={({ button, shiftKey }) => button === 0 && !shiftKey && getSelection()?.removeAllRanges()}
         onClick={({ target }) => setOpened(cellOf(target))}
         onKeyDown={moveFocus}
         onCopy={copyFramed}

@@ -5,7 +5,6 @@ import {
   DownloadReport,
   ExtensionDiagnosticsReport,
   MessageSentReport,
-  PageUseReport,
   TabsSharedReport,
   TranslationReport,
   UsageSummaryReport,
@@ -74,11 +73,6 @@ export function reportRoutes({ logBrowserMode }: BrowserServerParts, { handlers 
       const invalid = "storeId and downloadsApiAvailable required";
       const report = await request.readRecord(ExtensionDiagnosticsReport, invalid, invalid);
       logBrowserMode("log", "[browser-download] extension listener diagnostics", report);
-      return OK;
-    }),
-    pageUsed: post(async (request) => {
-      const report = await request.readRecord(PageUseReport, "storeId, isPassword, tabId, and url required");
-      handlers.pageUsed?.(report);
       return OK;
     }),
     channelConsoleEntered: post(async (request) => {

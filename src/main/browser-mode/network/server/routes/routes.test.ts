@@ -182,7 +182,6 @@ test("each report and passkey request reaches its handler, and none with a wrong
     await ask("/passkeys/debug-log", { body: { ...page, message: "[auth] signed in", details: {} } }),
     await ask("/extension-diagnostics", { body: "{" }),
     await ask("/telemetry/channel-console-entered", { body: { storeId: "s1", url: "u" } }),
-    await ask("/page-used", { body: { storeId: "s1" } }),
     await ask("/close-store", { body: page }),
   ]).toEqual([
     refused(409, "No such page"),
@@ -190,7 +189,6 @@ test("each report and passkey request reaches its handler, and none with a wrong
     refused(400, "invalid Passkey debug log payload"),
     refused(400, "storeId and downloadsApiAvailable required"),
     DONE,
-    refused(400, "storeId, isPassword, tabId, and url required"),
     DONE,
   ]);
   await expect.poll(() => logged("close handler failed")).toHaveLength(1);

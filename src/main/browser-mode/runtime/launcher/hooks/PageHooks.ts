@@ -40,8 +40,12 @@ export class PageHooks {
   async handlePage(browser: NativeCdpBrowser, page: ObservedPage): Promise<void> {
     const { pageId, url } = page;
     if (this.store?.forbiddenPages.includes(url)) return this.store.forbiddenPages.leave(browser, pageId, url);
-    if (this.store) void this.interceptRequests(browser, pageId);
-    else if (url.startsWith(securityCheckUrl(this.parts.hosts))) void this.loadIntercepted(browser, page);
+    if (this.store) {
+      void this.interceptRequests(browser, pageId);
+      this.store.policy
+        .judgeShown(browser, pageId, url)
+        .catch((error) => logHookFailure(this.parts, "judge what the page shows", pageId, error));
+    } else if (url.startsWith(securityCheckUrl(this.parts.hosts))) void this.loadIntercepted(browser, page);
     browser
       .setPageIdentity(pageId)
       .catch((error) => logHookFailure(this.parts, "set extension page identity", pageId, error));

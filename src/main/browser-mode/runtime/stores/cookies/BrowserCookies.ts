@@ -9,7 +9,7 @@ export interface BrowserCookiesParts {
   saved?: StoredCookies | null;
   /** From an earlier browser of the store. */
   unsent?: UnsentCookies;
-  /** Without the rules of the marketplace's login pages, nobody can tell that there was no sign-in. */
+  /** Without the rules of the marketplace's login pages nobody can tell who is signed in. */
   knowsLoginPages: boolean;
 }
 
@@ -19,28 +19,29 @@ export class BrowserCookies {
   private readonly waitsForKeyring: boolean;
   private taken: Cookie[] | undefined;
   private hasNews: boolean;
-  private hasSignedIn = false;
+  /** To what somebody else has saved meanwhile, unless the store is signed in here. */
+  private givesWay: boolean;
   private latest: UnsentCookies | undefined;
-  /** Those that show a login page, and somebody has used it. */
-  private readonly tabsAtLogin = new Set<number>();
+  private readonly pagesAtLogin = new Set<string>();
 
   constructor(private readonly parts: BrowserCookiesParts) {
-    this.waitsForKeyring = Boolean(parts.unsent?.sealedCookies);
-    this.hasNews = Boolean(parts.unsent) || parts.saved === null;
+    const { saved, unsent, knowsLoginPages } = parts;
+    this.waitsForKeyring = Boolean(unsent?.sealedCookies);
+    this.hasNews = Boolean(unsent) || saved === null;
+    const isContinued = unsent && !this.waitsForKeyring;
+    this.givesWay = isContinued ? unsent.givesWay : knowsLoginPages || saved === undefined;
   }
 
-  /** Somebody types a password there, or uses a passkey. */
-  noteSignIn(): void {
-    this.hasSignedIn = true;
-  }
-
-  noteUseOfLogin(tabId: number): void {
-    this.tabsAtLogin.add(tabId);
-  }
-
-  /** Who gets on from a login page has signed in there, by whatever means. */
-  noteOtherPage(tabId: number): void {
-    if (this.tabsAtLogin.delete(tabId)) this.noteSignIn();
+  /**
+   * Signed in is whom a login page has let through, until one is shown again. One that merely stays open says nothing.
+   * Gives true when this page follows a login page.
+   */
+  notePage(pageId: string, isLogin: boolean): boolean {
+    if (this.pagesAtLogin.has(pageId) === isLogin) return false;
+    if (isLogin) this.pagesAtLogin.add(pageId);
+    else this.pagesAtLogin.delete(pageId);
+    this.givesWay = isLogin;
+    return !isLogin;
   }
 
   /** With what the browser begins. `own` are those of its profile, which it keeps when this gives none. */
@@ -51,14 +52,13 @@ export class BrowserCookies {
 
   /** What has to be saved now, if it's news. The first snapshot tells what the browser really took. */
   takeSnapshot(cookies: Cookie[]): UnsentCookies | undefined {
-    const { owner, saved, unsent, knowsLoginPages } = this.parts;
+    const { owner, saved, unsent } = this.parts;
     this.taken ??= cookies;
     this.hasNews ||= !isEqual(inOrder(cookies), inOrder(this.taken));
     // Only another sign-in takes the place of one that waits for the keyring.
-    if (this.waitsForKeyring ? !this.hasSignedIn : !this.hasNews) return undefined;
+    if (this.waitsForKeyring ? this.givesWay : !this.hasNews) return undefined;
     const basedOn = unsent ? unsent.basedOn : saved?.updatedAt;
-    const givesWay = !this.hasSignedIn && (unsent?.givesWay ?? (knowsLoginPages || saved === undefined));
-    const next = { owner, basedOn, givesWay, cookies };
+    const next = { owner, basedOn, givesWay: this.givesWay, cookies };
     if (isEqual(next, this.latest)) return undefined;
     this.latest = next;
     return next;

@@ -68,8 +68,8 @@ export class StoreCookies {
   }
 
   /**
-   * The last to close saves their sign-in. Only one that nobody has made here gives way, if somebody else has saved
-   * theirs since. Either is saved whole, since halves would sign nobody in.
+   * The last to close saves their sign-in. Only who isn't signed in gives way, if somebody else has saved theirs since.
+   * Either is saved whole, since halves would sign nobody in.
    */
   private async send(owner: CookieOwner): Promise<void> {
     const { management, unsentCookies, getAppContext, isOpen } = this.parts;

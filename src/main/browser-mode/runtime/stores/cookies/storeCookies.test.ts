@@ -4,8 +4,7 @@ import { createTestShell } from "@korvane/shell/testing";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../app/temporaryFolder.fixture.ts";
 import { BrowserManagementError } from "../../../network/management/managementErrors.ts";
-import type { BrowserServerHandlers } from "../../../network/server/Registrations.ts";
-import { registerBrowserServerHandlers } from "../../registerBrowserServerHandlers.ts";
+import { noteLoginPage } from "../../sign-in/login/noteLoginPage.ts";
 import { idle, playStores, REFUSED_COOKIE, S1 } from "../playedStores.fixture.ts";
 import { createCookieFolder } from "./createCookieFolder.ts";
 
@@ -15,8 +14,12 @@ const LATER = [cookie("auth", "ann, later"), cookie("session-id", "ann's")];
 const THEIRS = [cookie("auth", "cat"), cookie("session-id", "cat's"), cookie("device", "cat's")];
 const VISITOR = [cookie("session-id", "visitor")];
 const OUTAGE = new Error("503");
-const LOGIN_PAGE = { urlPatterns: ["https://shop.test/login"], steps: [] };
-const RULES = { version: "1", updatedAt: "", platforms: [{ platformKey: "shop", loginPage: LOGIN_PAGE }] };
+const SHOP = {
+  platformKey: "shop",
+  loginPage: { urlPatterns: ["https://shop.test/login"], steps: [] },
+  twoFaField: { urlPatterns: ["https://shop.test/code"], selector: "#code" },
+};
+const RULES = { version: "1", updatedAt: "", platforms: [SHOP] };
 
 type Cookies = typeof SIGNED_IN;
 
@@ -46,8 +49,20 @@ function playService({ knowsLogin = false } = {}) {
     await manager.closeRuntime(S1);
     await idle();
   }
-  const noteSignIn = () => manager.stores.loaded?.get("s1")?.cookies?.noteSignIn();
-  return { ...played, service, save, use, noteSignIn };
+  /** Each in a tab: "1 login". */
+  async function show(...pages: string[]): Promise<void> {
+    const store = manager.stores.loaded?.get("s1");
+    if (!store) throw new Error("The store isn't open");
+    for (const page of pages) {
+      const [pageId = "", path] = page.split(" ");
+      await noteLoginPage(store, { pageId, url: `https://shop.test/${path}` }, async () => ({
+        findEntry: async () => ({ transitionType: path === "front-page" ? "typed" : "link" }),
+        evaluateQuietly: async () => path === "new-password",
+      }));
+    }
+  }
+  const signInThere = () => show("1 login", "1 orders");
+  return { ...played, service, save, use, show, signInThere };
 }
 
 test("cookies and sessions that couldn't be given back follow later, and until then the next launch gets the cookies", async () => {
@@ -91,48 +106,45 @@ test.each<[string, boolean, { has: Cookies; theirs?: Cookies; signsIn?: boolean 
   ["may have been made with a phone", UNKNOWN, { has: LATER, theirs: THEIRS }, LATER],
   ["hasn't been touched", UNKNOWN, { has: SIGNED_IN, theirs: THEIRS }, THEIRS],
 ])("a sign-in that %s (login page known: %s)", async (_what, knowsLogin, { has, theirs, signsIn }, expected) => {
-  const { service, save, use, noteSignIn, unsettled } = playService({ knowsLogin });
-  await use(has, () => {
-    if (signsIn) noteSignIn();
+  const { service, save, use, signInThere, unsettled } = playService({ knowsLogin });
+  await use(has, async () => {
+    if (signsIn) await signInThere();
     if (theirs) save(theirs);
   });
   expect([service.stored, unsettled()]).toEqual([expected, []]);
 });
 
-/** What the tabs 1 and 2 show, and in which page somebody clicks, types or stays. */
+/** Somebody else has signed in and closed meanwhile. */
 test.each<[string, string[], Cookies]>([
-  ["who signs in without a password", ["1 shows login", "1 uses login", "1 shows orders"], LATER],
-  ["who is sent on from the login page", ["1 shows login", "1 shows orders", "1 uses orders"], THEIRS],
-  ["who doesn't get beyond the login page", ["1 uses login", "2 shows orders", "2 uses orders"], THEIRS],
-])("%s (%j) leaves the right sign-in", async (_who, steps, expected) => {
-  const { service, save, use, manager } = playService({ knowsLogin: true });
-  const handlers: Partial<BrowserServerHandlers> = {};
-  const server = { register: (added: typeof handlers) => Object.assign(handlers, added) } as never;
-  registerBrowserServerHandlers(server, manager, {} as never);
+  ["was let through", ["1 login", "1 code", "1 orders"], LATER],
+  ["is asked for a code", ["1 login", "1 code"], THEIRS],
+  ["is asked for a new password", ["1 login", "1 new-password"], THEIRS],
+  ["looks at the front page instead", ["1 login", "1 front-page"], THEIRS],
+  ["was signed out since", ["1 login", "1 orders", "1 login"], THEIRS],
+  ["has had a login page open in another tab all along", ["2 login", "1 login", "1 orders", "2 login"], LATER],
+])("who %s (%j) leaves the right sign-in", async (_what, pages, expected) => {
+  const { service, save, use, show } = playService({ knowsLogin: true });
   await use(LATER, async () => {
-    for (const step of steps) {
-      const [tab, kind, path] = step.split(" ");
-      const page = { tabId: Number(tab), url: `https://shop.test/${path}` };
-      const shown = { ...page, index: 0, title: "", favicon: null, active: false, pageId: "1" };
-      if (kind === "shows") handlers.nativeTabsSnapshot?.({ storeId: "s1", tabs: [shown] });
-      else handlers.pageUsed?.({ storeId: "s1", isPassword: false, ...page });
-    }
+    await show(...pages);
     save(THEIRS);
   });
   expect(service.stored).toEqual(expected);
 });
 
 test.each([
-  ["a look", VISITOR, false, SIGNED_IN],
-  ["a sign-in", LATER, true, LATER],
-])("%s without the saved cookies, during an outage", async (_what, has, signsIn, expected) => {
-  const { service, use, noteSignIn, unsettled } = playService();
-  service.isDown = true;
-  await use(has, () => signsIn && noteSignIn());
-  service.isDown = false;
-  await vi.advanceTimersByTimeAsync(30_000);
-  expect([service.stored, unsettled()]).toEqual([expected, []]);
-});
+  ["a look", UNKNOWN, VISITOR, SIGNED_IN],
+  ["a sign-in", KNOWN, LATER, LATER],
+])(
+  "%s without the saved cookies, during an outage (login page known: %s)",
+  async (_what, knowsLogin, has, expected) => {
+    const { service, use, signInThere, unsettled } = playService({ knowsLogin });
+    service.isDown = true;
+    await use(has, signInThere);
+    service.isDown = false;
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect([service.stored, unsettled()]).toEqual([expected, []]);
+  },
+);
 
 /** As after a start at which the keyring stays closed. */
 async function closeKeyring({ unsentCookies }: ReturnType<typeof playService>, sealedCookies?: string) {
@@ -160,12 +172,12 @@ test.each([
   ["a look", VISITOR, false, LATER],
   ["another sign-in", THEIRS, true, THEIRS],
 ])("a sign-in that waits for the keyring, after %s", async (_what, has, signsIn, expected) => {
-  const played = playService();
-  const { service, use, management, noteSignIn, unsettled } = played;
+  const played = playService({ knowsLogin: true });
+  const { service, use, management, signInThere, unsettled } = played;
   management.uploadStoreCookies.mockRejectedValueOnce(OUTAGE);
   await use(LATER);
   const openKeyring = await closeKeyring(played, "sealed");
-  await use(has, () => signsIn && noteSignIn());
+  await use(has, () => signsIn && signInThere());
   openKeyring();
   await vi.advanceTimersByTimeAsync(30_000);
   expect([service.stored, unsettled()]).toEqual([expected, []]);

@@ -80,7 +80,17 @@ export function UserMessageBubble({ message, payload, failed = false, onRetry }:
 function Segment({ segment }: { segment: UserMessageSegment }) {
   switch (segment.type) {
     case "text":
-      return segment.content;
+      // Alone, a tab can be so narrow that a price of 29.9 and a stock of 0 read as 29.90.
+      return segment.content.split(/(\t)/).map((part, index) =>
+        part === "\t" ? (
+          // biome-ignore lint/suspicious/noArrayIndexKey: as above
+          <span key={index} className="ps-3">
+            {part}
+          </span>
+        ) : (
+          part
+        ),
+      );
     case "file":
       return <FileChip title={segment.title} mimeType={segment.mimeType} />;
     case "skill":

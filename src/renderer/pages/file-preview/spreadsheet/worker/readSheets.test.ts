@@ -261,10 +261,13 @@ test("an OpenDocument file's numbers show as they were written, and exactly wher
   ]);
 });
 
-test("a workbook whose sheet is longer than any text fails at once, as too large", async () => {
+test("a workbook whose parts are together longer than any text fails at once, as too large", async () => {
   const bytes = writeScriptedWorkbook('<c r="A1"><v>1</v></c>');
-  const lastEntry = Buffer.from(bytes).lastIndexOf(Buffer.of(0x50, 0x4b, 1, 2));
-  new DataView(bytes.buffer, bytes.byteOffset).setUint32(lastEntry + 24, 700_000_000, true);
+  let entry = bytes.length;
+  for (const size of [300_000_000, 300_000_000]) {
+    entry = Buffer.from(bytes).lastIndexOf(Buffer.of(0x50, 0x4b, 1, 2), entry - 1);
+    new DataView(bytes.buffer, bytes.byteOffset).setUint32(entry + 24, size, true);
+  }
   await expect(readSheets(bytes)).rejects.toMatchObject({ reason: "tooLarge" });
 });
 

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { chromium, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
+import { chromium, component, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
 import { CdpError } from "../../connection/CdpError.ts";
 import { withPageSession } from "../../targets/sessions.ts";
 
@@ -242,4 +242,43 @@ test("what has been sent may be emptied late, and holds up nothing", async () =>
     await ask("browser_click", { elementIndex: 4 });
   }
   expect(await evaluate("did")).toHaveLength(sendings.length);
+});
+
+test.each([
+  ["a field", `<input id="own" value="€">`, "own.value"],
+  ["an editor", `<div id="own" contenteditable style="white-space: pre-wrap">€</div>`, "own.textContent"],
+  ["a component's field", component("", `<input value="€">`, `id="own"`), "own.shadowRoot.activeElement.value"],
+])("whoever writes in %s goes on there after each of the agent's steps in that page", async (_, own, written) => {
+  const { ask, evaluate } = await onForm(
+    `<input id="title"><button onclick="did.push('Save')">Save</button>${own}<script>did = []</script>`,
+  );
+  const { browser } = chromium;
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const press = (kind: string, types: string[], event: object) =>
+    withPageSession(browser.connection, pageId, async (sessionId) => {
+      for (const type of types) await browser.connection.send(`Input.${kind}`, { ...event, type }, sessionId);
+    });
+  const write = async (text: string) => {
+    for (const key of text) {
+      const event = { key, text: key, windowsVirtualKeyCode: key.charCodeAt(0) };
+      await press("dispatchKeyEvent", ["keyDown", "keyUp"], event);
+    }
+  };
+  await evaluate(`(own.shadowRoot?.querySelector("input") ?? own).focus()`);
+  await evaluate(`getSelection().modify("move", "forward", "lineboundary")`);
+  await write("12");
+  await ask("browser_snapshot");
+  for (const text of ["Lamp", "Desk lamp"]) await ask("browser_type", { elementIndex: 0, text });
+  await write("3 ");
+  await ask("browser_click", { elementIndex: 1 });
+  await write(" 4");
+  expect(await evaluate(`[${written}, title.value, did]`)).toEqual(["€123  4", "Desk lamp", ["Save"]]);
+
+  // Nobody is taken from where they have gone themselves.
+  await ask("browser_type", { elementIndex: 0, text: "Lamp" });
+  const { x, y, width } = Object(await evaluate("title.getBoundingClientRect().toJSON()"));
+  const atEnd = { x: x + width - 9, y: y + 9, button: "left", clickCount: 1 };
+  await press("dispatchMouseEvent", ["mousePressed", "mouseReleased"], atEnd);
+  await write("s");
+  expect(await evaluate("title.value")).toBe("Lamps");
 });

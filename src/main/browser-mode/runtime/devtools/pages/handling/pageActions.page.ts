@@ -5,7 +5,7 @@ import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
 import { textOf } from "../reading/textOf.page.ts";
-import { followTyping, personHasTyped } from "../reading/whoTyped.page.ts";
+import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
@@ -61,6 +61,7 @@ export default {
   },
 
   guardPress() {
+    takeFocusOver();
     guardInput((target, isClick) => {
       LastLook.latest?.requireAimedAt(target);
       if (!(target instanceof Element)) return;
@@ -75,6 +76,7 @@ export default {
   followed: (point) => LastLook.latest?.followed(point) ?? point,
 
   guardEnter() {
+    takeFocusOver();
     const { filled } = LastLook.latest ?? {};
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
@@ -86,29 +88,31 @@ export default {
     });
   },
 
-  endInput: () => ({ refusal: endGuard() }),
+  endInput() {
+    followTyping().isAgents = false;
+    return { refusal: endGuard() };
+  },
 
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
-    const typing = followTyping();
-    typing.isAgents = true;
+    takeFocusOver();
     try {
       const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {
-      typing.isAgents = false;
+      followTyping().isAgents = false;
       throw refused;
     }
   },
 
   async readPreparedField(expected) {
+    followTyping().isAgents = false;
     const { filled } = LastLook.latest ?? {};
     const content = await readField(filled, expected);
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
     LastLook.latest?.noteFilled();
-    followTyping().isAgents = false;
     return content;
   },
 

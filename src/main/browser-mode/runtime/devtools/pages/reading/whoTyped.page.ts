@@ -1,9 +1,11 @@
 const KEY = Symbol.for("korvane.typing");
 
 interface Typing {
-  /** The agent is typing just now. */
+  /** The agent is typing or pressing just now. */
   isAgents: boolean;
   hasPersonTyped: boolean;
+  /** To where the person was writing before the agent took the focus. */
+  goBack?(): void;
 }
 
 const canUndo = () => document.queryCommandEnabled("undo");
@@ -19,7 +21,34 @@ export function followTyping(): Typing {
     if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.hasPersonTyped = true;
   };
   addEventListener("input", noteOthers, { capture: true });
+  // Not before they go on: what the agent has opened, such as a menu, would close as it loses the focus.
+  const goOn = ({ type, isTrusted }: Event) => {
+    if (!isTrusted || typing.isAgents) return;
+    if (type === "keydown") typing.goBack?.();
+    typing.goBack = undefined;
+  };
+  for (const type of ["keydown", "pointerdown"]) addEventListener(type, goOn, { capture: true });
   return typing;
+}
+
+/** For when the agent begins to type or press. */
+export function takeFocusOver(): void {
+  const typing = followTyping();
+  typing.isAgents = true;
+  if (personHasTyped()) typing.goBack ??= wayBackTo(innermostFocus(document));
+}
+
+function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | null {
+  return activeElement?.shadowRoot ? innermostFocus(activeElement.shadowRoot) : (activeElement as HTMLElement | null);
+}
+
+function wayBackTo(field: HTMLElement | null): () => void {
+  // Only an editor loses its cursor.
+  const { focusNode = null, focusOffset } = (field?.isContentEditable && getSelection()) || {};
+  return () => {
+    field?.focus({ preventScroll: true });
+    if (focusNode) getSelection()?.collapse(focusNode, focusOffset);
+  };
 }
 
 /** Whether the person has typed something here that the browser could still take back. */

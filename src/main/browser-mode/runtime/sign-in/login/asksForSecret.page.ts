@@ -1,0 +1,7 @@
+/** Whether the page asks for a password or a code, once it is there. */
+export default async function asksForSecret(): Promise<boolean> {
+  if (document.readyState === "loading")
+    await new Promise((resolve) => document.addEventListener("DOMContentLoaded", resolve));
+  const fields = document.querySelectorAll("[type=password], [autocomplete=one-time-code]");
+  return [...fields].some((field) => field.checkVisibility());
+}
