@@ -577,3 +577,28 @@ test.each([
   const { beside } = Object(await ask("browser_snapshot", { elementIndex: 0, isPress: true }));
   expect(beside).toMatch(/Approve the return of Mia, #17\?$/);
 });
+
+test("what only opens or shows something says so, and what is for searching, but not what stands beside it", async () => {
+  const { ask, evaluate } =
+    await onForm(`<nav><button>Next page</button></nav><button aria-haspopup="menu">More</button>
+    <button aria-expanded="false">Details</button><input type="search"><button>Delete</button><button aria-haspopup="false">Ship</button>
+    <details><summary>Address <button>Edit</button></summary></details>`);
+  await ask("browser_snapshot");
+  const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
+  const shown = [0, 1, 2, 3, 4, 5, 6].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
+  expect(await Promise.all(shown)).toEqual(["part", "part", "part", "search", undefined, undefined, undefined]);
+  await ask("browser_screenshot");
+  const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
+  expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
+});
+
+test("an entry of a menu is told with the row in which that was opened", async () => {
+  const row = (order: string) =>
+    `<p>${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
+  const { ask } = await onForm(
+    `<h1>Orders</h1>${row("#17")}${row("#18")}<div role="menu"><button>Refund…</button></div>`,
+  );
+  await ask("browser_snapshot");
+  const told = await ask("browser_snapshot", { elementIndex: 2, isPress: true });
+  expect(told).toEqual({ name: "Refund…", beside: "#18" });
+});
