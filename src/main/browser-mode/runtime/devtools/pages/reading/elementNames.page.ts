@@ -33,7 +33,7 @@ function givenNameOf(element: Element): string {
 }
 
 /** What stands in its labels, apart from the control itself. */
-export function labelTextOf(element: Element): string {
+function labelTextOf(element: Element): string {
   const labels = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
   const parts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
   const text = parts.map(({ textContent }) => textContent ?? "").join(" ");

@@ -9,7 +9,7 @@ import { boxOf, type PageReading, readPage, textsIn } from "../reading/readPage.
 import { refusal } from "../reading/refusal.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
-import { DIALOG, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
+import { DIALOG, headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 
 const OPEN = "[aria-haspopup][aria-expanded=true]";
 const KEY = Symbol.for("korvane.lastLook");
@@ -98,7 +98,8 @@ export class LastLook {
     // A menu is about the row in which it was opened.
     const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
     const [about = seen] = opener ? seenAmong([opener]) : [];
-    const beside = wordsBeside(about, readPage(), ancestorsOf(about.element).find(liesOverPage));
+    const dialog = ancestorsOf(about.element).find(liesOverPage);
+    const beside = wordsBeside(about, readPage(), dialog ? [dialog] : headingsAbove(about.element));
     return { name: nameOf(seen.element), beside, shows: showsBy(seen.element) };
   }
 

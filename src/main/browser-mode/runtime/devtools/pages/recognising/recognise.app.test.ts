@@ -374,7 +374,7 @@ test("a dialog's button is told by the order's number, which stands in the list 
   await ask("browser_snapshot");
   await evaluate("total.textContent = '4.50'");
   await expect(ask("browser_click", { elementIndex: 2, beside: "#17" })).rejects.toThrow('and not "#17"');
-  await ask("browser_click", { elementIndex: 2, beside: "#18" });
+  await ask("browser_click", { elementIndex: 2, beside: "#18 Orders" });
   expect(await evaluate("did")).toEqual(["4.50"]);
 });
 
@@ -557,7 +557,7 @@ test("a plain box in a picture is pressed only in the order that is named, thoug
   const point = { x: x + 5, y: y + 5, beside: "#8139" };
   await ask("browser_snapshot");
   await ask("browser_screenshot");
-  expect(await ask("browser_snapshot", point)).toEqual({ name: "Accept", beside: "#8139 1 min ago" });
+  expect(await ask("browser_snapshot", point)).toEqual({ name: "Accept", beside: "#8139 1 min ago Orders" });
   await evaluate("time++, draw()");
   await ask("browser_click_by_coordinates", point);
   await evaluate("newest++, draw()");
@@ -600,5 +600,5 @@ test("an entry of a menu is told with the row in which that was opened", async (
   );
   await ask("browser_snapshot");
   const told = await ask("browser_snapshot", { elementIndex: 2, isPress: true });
-  expect(told).toEqual({ name: "Refund…", beside: "#18" });
+  expect(told).toEqual({ name: "Refund…", beside: "#18 Orders" });
 });

@@ -1,5 +1,5 @@
 import { alikeOnPage, controlOf } from "../reading/controlsOnPage.page.ts";
-import { labelOf, labelTextOf, nameOf } from "../reading/elementNames.page.ts";
+import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, readPage, TICK, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
@@ -90,8 +90,7 @@ const holdersOf = (value: string, { texts }: PageReading) =>
 function namesakesOf({ element, label, row }: Seen): Seen[] {
   const isShown = (it: Element) => it.checkVisibility({ visibilityProperty: true });
   const control = controlOf(element);
-  const isAlike = (it: Element) => labelOf(it) === label && labelTextOf(it) === labelTextOf(control);
-  const all = alikeOnPage(control).filter((it) => isAlike(it) && isShown(it));
+  const all = alikeOnPage(control).filter((it) => labelOf(it) === label && isShown(it));
   return seenAmong(all, all).filter(
     (it) => it.element !== control && !it.row === !row && it.element.closest(DIALOG) === element.closest(DIALOG),
   );

@@ -1,7 +1,7 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
 import { alikeOnPage } from "../reading/controlsOnPage.page.ts";
-import { labelOf, labelTextOf } from "../reading/elementNames.page.ts";
+import { labelOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
 
@@ -32,7 +32,7 @@ export function seenAmong(wanted: Element[], all = alikeOnPage(wanted[0])): Seen
       counts.set(holder, (counts.get(holder) ?? 0) + 1);
     }
     for (const element of namesakes.filter((it) => wanted.includes(it))) {
-      seen.set(element, { element, label: labelOf(element), ...rowOf(element, counts) });
+      seen.set(element, { element, label: labelOf(element), ...rowOf(element, namesakes, counts) });
     }
   }
   return wanted.flatMap((it) => seen.get(it) ?? []);
@@ -40,10 +40,9 @@ export function seenAmong(wanted: Element[], all = alikeOnPage(wanted[0])): Seen
 
 /** Those of one name, as also "Delete bullet 1" and "Delete bullet 2", which are only counted. */
 function likesAmong(elements: Iterable<Element>): Element[][] {
-  const nameOf = (it: Element) => labelOf(it) || labelTextOf(it);
-  const kinds = Map.groupBy(elements, (it) => nameOf(it).replace(/\d+/, ""));
-  const isCounted = (kind: Element[]) => kind.every((it, place) => nameOf(it).match(/\d+/)?.[0] === `${place + 1}`);
-  return [...kinds.values()].flatMap((kind) => (isCounted(kind) ? [kind] : [...Map.groupBy(kind, nameOf).values()]));
+  const kinds = Map.groupBy(elements, (it) => labelOf(it).replace(/\d+/, ""));
+  const isCounted = (kind: Element[]) => kind.every((it, place) => labelOf(it).match(/\d+/)?.[0] === `${place + 1}`);
+  return [...kinds.values()].flatMap((kind) => (isCounted(kind) ? [kind] : [...Map.groupBy(kind, labelOf).values()]));
 }
 
 /** The texts of its row, and those above that. Without a row only the headings. */
@@ -53,10 +52,10 @@ export function textsAround({ row, titles }: Seen, reading: PageReading) {
 }
 
 /** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
-export function wordsBeside(seen: Seen, reading: PageReading, around?: Element): string {
+export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = []): string {
   const own = new Set(textsIn(seen.element, reading));
   const { above, inRow } = textsAround(seen, reading);
-  const told = new Set([...above, ...inRow, ...(around ? textsIn(around, reading) : [])]);
+  const told = new Set([...above, ...inRow, ...more.flatMap((it) => textsIn(it, reading))]);
   return wordsOf([...told].filter((text) => !own.has(text)));
 }
 
@@ -72,32 +71,32 @@ export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReadi
 const partsOf = (element: Element | null) =>
   element ? childrenOf(element).filter((node): node is Element => node instanceof Element) : [];
 
-function rowOf(control: Element, counts: ReadonlyMap<Element, number>) {
+function rowOf(control: Element, namesakes: Element[], counts: ReadonlyMap<Element, number>) {
   const path = [control, ...ancestorsOf(control)];
   const alone = path.filter((it) => counts.get(it) === 1);
   const row = alone.slice(1).findLast((it) => isCard(it, counts)) ?? alone.find((it) => it.matches(ITEMS));
   if (!row) return { titles: headingsAbove(control) };
   const around = path.slice(path.indexOf(row) + 1);
-  const all = counts.get(document.documentElement);
-  const list = around.find((it) => counts.get(it) === all);
+  const list = around.find((it) => counts.get(it) === namesakes.length);
   const inCard = around
     .slice(0, list && around.indexOf(list))
     .flatMap(partsOf)
     .filter((it) => !counts.has(it));
   const title = list && titleAmong(partsOf(list), path, counts);
-  const place = all === 1 ? undefined : partsLike(row, counts).indexOf(row) + 1;
+  const first = namesakes.findIndex((it) => parentOf(row)?.contains(it));
+  const place = namesakes.length > 1 ? namesakes.indexOf(control) - first + 1 : undefined;
   return { row, place, titles: title ? [title, ...inCard] : inCard };
 }
 
 /** One of several of a kind. */
 function isCard(part: Element, counts: ReadonlyMap<Element, number>): boolean {
-  const { classList } = part;
-  const isLike = (other: Element) => !classList.length || [...classList].some((name) => other.classList.contains(name));
-  return partsLike(part, counts).some((other) => other !== part && isLike(other));
+  const isLike = (other: Element) =>
+    other !== part &&
+    counts.has(other) &&
+    other.localName === part.localName &&
+    (part.classList.length === 0 || [...part.classList].some((name) => other.classList.contains(name)));
+  return partsOf(parentOf(part)).some(isLike);
 }
-
-const partsLike = (part: Element, counts: ReadonlyMap<Element, number>) =>
-  partsOf(parentOf(part)).filter((it) => counts.has(it) && it.localName === part.localName);
 
 /** Some lists have titles between their rows. One above all of them tells none apart, and may count them. */
 function titleAmong(children: Element[], path: Element[], counts: ReadonlyMap<Element, number>): Element | undefined {
@@ -113,7 +112,7 @@ const hasOneCell = (row: Element) =>
   row.matches(ROWS) && [...row.children].filter((cell) => cell.textContent.trim()).length === 1;
 
 /** Those under which it stands, the nearest first. */
-function headingsAbove(control: Element): Element[] {
+export function headingsAbove(control: Element): Element[] {
   const found: Element[] = [];
   for (const heading of [...document.querySelectorAll(HEADINGS)].reverse()) {
     const isAbove = heading.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING;
