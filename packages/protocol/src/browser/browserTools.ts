@@ -128,11 +128,12 @@ export type DoneInPage = z.infer<typeof DoneInPage>;
 const text = z.string().optional().catch(undefined);
 const number = z.number().optional().catch(undefined);
 const flag = z.boolean().optional().catch(undefined);
-// Behind the parameter's name.
+// Told behind the parameter's name.
 const REQUIRED = "is required";
 const neededText = z.string(REQUIRED).min(1, REQUIRED);
 const neededNumber = z.number(REQUIRED);
-const MouseButton = z.enum(["left", "middle", "right"], "must be left, middle or right");
+const button = text.pipe(z.enum(["left", "middle", "right"], "must be left, middle or right").optional());
+const direction = z.enum(["down", "up"]).optional().catch(undefined);
 
 /** What the agent has seen there: the page's address, and a text beside what it means. */
 const asSeen = { seenUrl: text, beside: text };
@@ -142,6 +143,7 @@ export const ChosenTab = openRecord({ pageId: z.string() });
 /** A download leaves no tab behind. */
 const OpenedTab = z.union([ChosenTab, openRecord({ isDownload: z.literal(true) })]);
 
+const done = DoneInPage.optional();
 const nothing = z.unknown();
 const call = <Params extends z.ZodRawShape, Result extends z.ZodType>(params: Params, result: Result) => ({
   params: openRecord(params),
@@ -152,7 +154,7 @@ const calls = {
   [LIST_STORES]: call({}, openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) })),
   [BROWSER_TOOLS.RUNTIME_OPEN]: { params: RuntimeTarget, result: nothing },
   [BROWSER_TOOLS.RUNTIME_CLOSE]: call({}, nothing),
-  // A new tab opens only beside what the person has typed, if that is to be spared.
+  // Where typed text is to be spared, the address opens in a new tab beside it.
   [BROWSER_TOOLS.NAVIGATE]: call({ url: neededText, sparesTypedText: flag }, OpenedTab.optional()),
   // With an element or a point it only tells what a press or a text would reach there.
   [BROWSER_TOOLS.SNAPSHOT]: call(
@@ -161,28 +163,12 @@ const calls = {
   ),
   [BROWSER_TOOLS.GET_TEXT]: call({ maxLength: number }, z.string()),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: call({}, z.array(ClickableElement)),
-  [BROWSER_TOOLS.CLICK]: call(
-    {
-      elementIndex: neededNumber,
-      button: text.pipe(MouseButton.optional()),
-      clickCount: number,
-      ...asSeen,
-    },
-    DoneInPage.optional(),
-  ),
-  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: call({ x: neededNumber, y: neededNumber, ...asSeen }, DoneInPage.optional()),
-  [BROWSER_TOOLS.TYPE]: call(
-    { elementIndex: neededNumber, text: neededText, submit: flag, ...asSeen },
-    DoneInPage.optional(),
-  ),
+  [BROWSER_TOOLS.CLICK]: call({ elementIndex: neededNumber, button, clickCount: number, ...asSeen }, done),
+  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: call({ x: neededNumber, y: neededNumber, ...asSeen }, done),
+  [BROWSER_TOOLS.TYPE]: call({ elementIndex: neededNumber, text: neededText, submit: flag, ...asSeen }, done),
   // By one screen in a direction, else by pixels. Tells whether a screen has moved.
   [BROWSER_TOOLS.SCROLL]: call(
-    {
-      direction: z.enum(["down", "up"]).optional().catch(undefined),
-      deltaX: number,
-      deltaY: number,
-      elementIndex: number,
-    },
+    { direction, deltaX: number, deltaY: number, elementIndex: number },
     z.boolean().optional(),
   ),
   [BROWSER_TOOLS.WAIT]: call({ elementIndex: neededNumber, timeoutMs: number }, nothing),

@@ -166,6 +166,7 @@ test.each<[string, string, ModelChunk[], boolean, Played?]>([
     ["/1", "/2"].map((it) => opening(`https://a.lamps.example${it}`)),
     false,
   ],
+  ["of another owner at the same host", "Look at anna.github.io", [opening("https://ben.github.io/")], true],
   ["within a Chinese sentence", "看看lamps.example的灯", [opening("https://lamps.example/p/1")], false],
   ["that is a word of the sentence", "My vm is slow", [opening("http://vm/")], true],
   ["that is a machine's name", "Look at http://vm.", [opening("http://vm/")], false],

@@ -43,7 +43,7 @@ const MORE_PARAMS: { [Name in BrowserCallName]?: Partial<BrowserParams<Name>> } 
   [BROWSER_TOOLS.NAVIGATE]: { sparesTypedText: true },
 };
 
-/** What each leaves behind. What it gives takes the answer's place. */
+/** What each changes for the session. What it returns takes the answer's place. */
 const EFFECTS: {
   [Name in BrowserCallName]?: (
     answer: BrowserResult<Name>,
@@ -53,9 +53,8 @@ const EFFECTS: {
 } = {
   [BROWSER_TOOLS.NAVIGATE]: goOnIn,
   [BROWSER_TOOLS.NEW_TAB]: goOnIn,
-  [BROWSER_TOOLS.SWITCH_TAB](chosen, place) {
-    place.pageId = chosen.pageId;
-    return chosen;
+  [BROWSER_TOOLS.SWITCH_TAB]({ pageId }, place) {
+    place.pageId = pageId;
   },
   [BROWSER_TOOLS.TABS](tabs, place) {
     place.listedIds = tabs.map(({ pageId }) => pageId);
@@ -103,8 +102,7 @@ export class SharedBrowser {
         // Otherwise a look would find nothing there, and the session may mean what the person sees.
         const isLikeInFront = tool !== BROWSER_TOOLS.NAVIGATE;
         const opened = await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, isLikeInFront });
-        place.pageId = checked(ChosenTab, opened).pageId;
-        place.ownIds.push(place.pageId);
+        goOnIn(checked(ChosenTab, opened), place);
       }
       const chosenId = listedId(place, params, run.say);
       const answer = await ask(tool, { ...params, ...chosenId, ...MORE_PARAMS[tool] }, place.pageId);
@@ -159,11 +157,10 @@ export class SharedBrowser {
   }
 }
 
-function goOnIn<Opened extends BrowserResult<"browser_navigate">>(opened: Opened, place: Place): Opened {
-  if (!opened || !("pageId" in opened)) return opened;
+function goOnIn(opened: BrowserResult<"browser_navigate">, place: Place): undefined {
+  if (!opened || !("pageId" in opened)) return;
   place.pageId = opened.pageId;
   place.ownIds.push(opened.pageId);
-  return opened;
 }
 
 function listedId({ listedIds }: Place, params: object, say: Wording): BrowserParams<"browser_close_tab"> | undefined {

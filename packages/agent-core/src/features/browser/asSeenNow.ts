@@ -40,10 +40,11 @@ export function asSeenNow(
         return operation;
       }
       const { elementIndex, x, y, beside } = checked(browserCalls.browser_snapshot.params, args);
-      const look = { elementIndex, x, y, beside, seenUrl, isPress: name !== "bm_type" || args.submit === true };
-      const seen = await lookAt((ask) => ask(BROWSER_TOOLS.SNAPSHOT, look).catch(advise));
-      if (!("beside" in seen)) return operation;
-      return approvalOf(name, args, scope, seen) ?? { ...operation, isAllowed: true };
+      const isPress = name !== "bm_type" || args.submit === true;
+      const seen = await lookAt((ask) =>
+        ask(BROWSER_TOOLS.SNAPSHOT, { elementIndex, x, y, beside, seenUrl, isPress }).catch(advise),
+      );
+      return "beside" in seen ? (approvalOf(name, args, scope, seen) ?? { ...operation, isAllowed: true }) : operation;
     },
   };
 }

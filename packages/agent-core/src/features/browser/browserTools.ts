@@ -195,9 +195,9 @@ function browserTool<Name extends BrowserToolName>(described: BrowserTool<Name>)
           const { run } = scope;
           await requireOpenable(given.url, given, scope);
           const seenUrl = addressMeantBy(name, given, run);
-          const needsSeenTab = seenUrl !== undefined;
           const seen: BrowserParams<"browser_snapshot"> = { seenUrl };
-          const params = { ...checked(browserCalls[tool].params, given), ...asks, ...(needsSeenTab && seen) };
+          const params = { ...checked(browserCalls[tool].params, given), ...asks, ...seen };
+          const needsSeenTab = seenUrl !== undefined;
           return browsers.use(run, { storeId: given.storeId, needsSeenTab }, async (ask) => {
             const answer = await onPageInReach({ tool, args: given, scope, ask }, () => ask(tool, params)).catch(
               (error) => adviseOn(error, run.say),

@@ -169,16 +169,13 @@ const PRESSES = { fetchesWithin: 350 };
 const TYPES = { fetchesWithin: 700 };
 
 /** A click on what takes a file would open the system's dialog in front of the person. */
-function clicking<Name extends "browser_click" | "browser_click_by_coordinates">(
-  work: PageWork<Name>,
-  aim: (params: BrowserParams<Name>) => Aim,
-): ToolWork<Name> {
+function clicking<Name extends "browser_click" | "browser_click_by_coordinates">(work: PageWork<Name>): ToolWork<Name> {
   return onPage<Name>(
     async (pageId, scope, act) => {
       const dialogs = await scope.browser.dialogs.watch(pageId);
       return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act)));
     },
-    { ...PRESSES, aim },
+    { ...PRESSES, aim: (params) => ({ ...params, isPress: true }) },
   );
 }
 
@@ -200,23 +197,20 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     return reached === "download" ? { isDownload: true } : undefined;
   },
   // With a target it tells only of that, and the last snapshot stays the one that counts.
-  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {
+  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope): Promise<BrowserResult<"browser_snapshot">> => {
     const { browser, manager, target, params } = scope;
     const seen = await lookAtTarget(pageId, scope, params);
-    return seen ?? { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(target) };
+    return seen ?? { ...(await browser.snapshot(pageId)), storeName: manager.storeNameOf(target) };
   }),
   [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
     async (pageId, { browser }) => (await browser.snapshot(pageId)).elements,
   ),
-  [BROWSER_TOOLS.CLICK]: clicking(
-    (pageId, { browser, params: { elementIndex, button, clickCount } }, act) =>
-      browser.click(pageId, elementIndex, button, clickCount, act),
-    (params) => ({ ...params, isPress: true }),
+  [BROWSER_TOOLS.CLICK]: clicking((pageId, { browser, params }, act) =>
+    browser.click(pageId, params.elementIndex, params.button, params.clickCount, act),
   ),
-  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking(
-    (pageId, { browser, params: { x, y, seenUrl } }, act) => browser.clickByCoordinates(pageId, x, y, seenUrl, act),
-    (params) => params,
+  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking((pageId, { browser, params }, act) =>
+    browser.clickByCoordinates(pageId, params.x, params.y, params.seenUrl, act),
   ),
   [BROWSER_TOOLS.TYPE]: onPage(
     (pageId, { browser, rule, params: { elementIndex, text, submit, seenUrl } }, act) => {

@@ -1,6 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "../reading/aiming.page.ts";
-import type { Point } from "../reading/pageAnswers.ts";
+import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
@@ -42,7 +42,7 @@ export default {
     return link?.href;
   },
 
-  describeTarget(target) {
+  describeTarget(target): SeenThingAnswer {
     const { latest } = LastLook;
     const element =
       "x" in target ? document.elementFromPoint(target.x, target.y) : latest?.elements[target.elementIndex]?.element;

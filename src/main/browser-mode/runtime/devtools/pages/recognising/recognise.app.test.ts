@@ -374,7 +374,7 @@ test("a dialog's button is told by the order's number, which stands in the list 
   await ask("browser_snapshot");
   await evaluate("total.textContent = '4.50'");
   await expect(ask("browser_click", { elementIndex: 2, beside: "#17" })).rejects.toThrow('and not "#17"');
-  await ask("browser_click", { elementIndex: 2, beside: "#18 Orders" });
+  await ask("browser_click", { elementIndex: 2, beside: "#18" });
   expect(await evaluate("did")).toEqual(["4.50"]);
 });
 
