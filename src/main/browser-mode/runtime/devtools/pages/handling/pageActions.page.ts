@@ -112,7 +112,6 @@ export default {
     const { filled } = LastLook.latest ?? {};
     const content = await readField(filled, expected);
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
-    LastLook.latest?.noteFilled();
     return content;
   },
 

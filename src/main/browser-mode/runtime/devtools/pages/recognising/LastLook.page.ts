@@ -1,15 +1,15 @@
 import type { SeenThing } from "@korvane/protocol";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { reaches } from "../reading/aiming.page.ts";
-import { controlOf, showsBy } from "../reading/controlsOnPage.page.ts";
+import { controlOf, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
-import { boxOf, type PageReading, readPage, textsIn } from "../reading/readPage.page.ts";
+import { boxOf, type PageReading, readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
-import { type Meant, recognise } from "./recognise.page.ts";
-import { DIALOG, headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
+import { DIALOG, type Meant, recognise } from "./recognise.page.ts";
+import { headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 
 const OPEN = "[aria-haspopup][aria-expanded=true]";
 const KEY = Symbol.for("korvane.lastLook");
@@ -100,7 +100,9 @@ export class LastLook {
     const [about = seen] = opener ? seenAmong([opener]) : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
     const beside = wordsBeside(about, readPage(), dialog ? [dialog] : headingsAbove(about.element));
-    return { name: nameOf(seen.element), beside, shows: showsBy(seen.element) };
+    const control = controlOf(seen.element);
+    const shows = control.matches(SEARCHES) ? "search" : control.matches(OPENS_PART) ? "part" : undefined;
+    return { name: nameOf(seen.element), beside, shows };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
@@ -117,16 +119,6 @@ export class LastLook {
   requireNamed(): void {
     const { seen, meant } = this.found ?? {};
     if (seen && meant?.beside) recognise({ ...meant, seen, before: undefined });
-  }
-
-  /** The agent knows what it has filled in, as if it had seen it. */
-  noteFilled(): void {
-    const { filled, reading } = this;
-    if (!filled) return;
-    const [seen, now] = [reading, readPage(filled)].map((it) =>
-      textsIn(filled, it).find(({ kind }) => kind === "value"),
-    );
-    if (seen && now) seen.text = now.text;
   }
 
   /** Where that point of what was found lies by now. A message that goes as its field is left moves the button below. */

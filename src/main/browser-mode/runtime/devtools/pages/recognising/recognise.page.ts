@@ -3,7 +3,7 @@ import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, readPage, TICK, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
-import { DIALOG, type Seen, seenAmong, textsAround, wordsBeside, wordsUnderHeading } from "./seenControls.page.ts";
+import { type Seen, seenAmong, textsAround, wordsBeside, wordsUnderHeading } from "./seenControls.page.ts";
 
 export interface Meant {
   seen: Seen;
@@ -16,6 +16,8 @@ export interface Meant {
   view: "snapshot" | "picture";
 }
 
+/** Also a small one beside the button that asks. */
+export const DIALOG = "dialog, [role=dialog], [role=alertdialog], [role=tooltip]";
 const MOST_TOLD = 300;
 const NAMED = "call it again with a text in `beside` that only its row has";
 
@@ -54,15 +56,17 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const earlier = textsAround(seen, before);
   const saysTheSame = (it: Seen) => {
     const { above, inRow } = textsAround(it, now);
-    // There may be more, as under the pointer. The last item of an order has its number in its own row.
-    const said = new Set([...above, ...inRow].map(({ text }) => text));
-    // Pages calculate some values. One that another field holds by now has moved there, with its row.
-    const isCalculated = ({ kind, text }: ReadText) =>
-      text === TICK || (it === seen && kind === "value" && holdersOf(text, now) < holdersOf(text, before));
     // An order's head that names it may go on telling other things.
     const told = says(wordsOf(above), names) ? earlier.inRow : [...earlier.above, ...earlier.inRow];
-    return told.every((it) => said.has(it.text) || isCalculated(it));
+    // The last item of an order has its number in its own row.
+    return holdsAll([...above, ...inRow], told) && !inRow.some(hasMovedHere);
   };
+  /** The page or the agent may have written a value anew. One that another field held is there with its row. */
+  const hasMovedHere = ({ kind, text }: ReadText) =>
+    kind === "value" &&
+    text !== TICK &&
+    !earlier.inRow.some((it) => it.text === text) &&
+    holdersOf(text, now) <= holdersOf(text, before);
   const isMeant = (it: Seen) =>
     isNamed(it, now, names) ||
     // A form may have a row for each field. What it is for stands elsewhere.
@@ -81,6 +85,12 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
 function isNamed(it: Seen, reading: PageReading, names: RegExp[]): boolean {
   const { above, inRow } = textsAround(it, reading);
   return says(`${wordsOf(above)} ${it.row ? wordsOf(inRow) : wordsUnderHeading(it, reading)}`, names);
+}
+
+/** There may be more, as under the pointer, and other values. */
+function holdsAll(texts: ReadText[], earlier: ReadText[]): boolean {
+  const now = new Set(texts.map(({ text }) => text));
+  return earlier.every(({ kind, text }) => kind === "value" || now.has(text));
 }
 
 const holdersOf = (value: string, { texts }: PageReading) =>

@@ -18,8 +18,6 @@ export interface Seen {
 }
 
 const ITEMS = `li, [role=listitem], [role=row], tr:not(:has(table))`;
-/** Also a small one beside the button that asks. */
-export const DIALOG = "dialog, [role=dialog], [role=alertdialog], [role=tooltip]";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
 /** Some among all of the page. */
