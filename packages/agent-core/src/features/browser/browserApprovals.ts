@@ -44,7 +44,10 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const isOwn = place !== null && isOwnPage(place, run);
   // On the others a press may sign in to another company, and a script could lead anywhere.
   if (isTouch && isOwn && place.pathname === "/security-check") return undefined;
-  if (place && !isOwn && seen?.shows && isLook(seen, place, args, scope)) return undefined;
+  // A search opens an address that the agent has made up: that is free where a store's tab stands, or on a site that was named.
+  const search = seen?.shows === "search" && place ? new URL(`?${args.text}`, place) : undefined;
+  const mayWrite = search && (browser !== DIRECT_RUNTIME_KEY || openingOf(search, scope)?.isAllowed !== false);
+  if (seen?.shows && !isOwn && (args.text === undefined || mayWrite)) return undefined;
   const website = websiteOf({ url: url ?? "" });
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
@@ -61,14 +64,6 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const places = [...step.places.map(onWebsite), all.where];
   const act = isStandard || isOwn ? "useStandardPage" : "useStorePage";
   return toBeAllowed(act, run, operationOn(step.title, browserName, rows), yeses, places);
-}
-
-/** A search opens an address that the agent has made up: that is free where a store's tab stands, or on a site that was named. */
-function isLook({ shows }: SeenThing, place: URL, args: Args, scope: ToolScope): boolean {
-  if (args.text === undefined) return true;
-  if (shows !== "search") return false;
-  const isInStore = browserOf(args, scope.run) !== DIRECT_RUNTIME_KEY;
-  return isInStore || openingOf(new URL(`?${args.text}`, place), scope)?.isAllowed !== false;
 }
 
 /** Throws where the model chose this without knowing what came of the browser's calls before it. */
