@@ -14,14 +14,6 @@ export function controlsOnPage(): Element[] {
   return controls.filter((element) => (element.matches(CONTROLS) || isEditor(element)) && element.checkVisibility());
 }
 
-/** Among which it is to be told: the controls or, of a plain box, those that are made as it is. */
-export function alikeOnPage(element?: Element): Element[] {
-  const controls = controlsOnPage();
-  if (!element || controls.includes(element)) return controls;
-  const boxes = [...document.querySelectorAll(element.localName)];
-  return boxes.filter((it) => it.childElementCount === element.childElementCount);
-}
-
 /** What a click there uses, such as the button around an icon. */
 export const controlOf = (element: Element) => element.closest(INTERACTIVE) ?? element;
 

@@ -1,7 +1,7 @@
 import type { SeenThing } from "@korvane/protocol";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { reaches } from "../reading/aiming.page.ts";
-import { controlOf, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
+import { controlOf, controlsOnPage, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
@@ -81,7 +81,11 @@ export class LastLook {
     if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
-    const [seen] = seenAmong([controlOf(element)]);
+    const control = controlOf(element);
+    // A plain box is told from those that are made as it is.
+    const isLike = (it: Element) => it.childElementCount === control.childElementCount && it.checkVisibility();
+    const boxes = [...document.querySelectorAll(control.localName)].filter(isLike);
+    const [seen] = seenAmong([control], [...controlsOnPage(), ...boxes]);
     if (!seen) return element;
     return this.recognise({
       seen: { ...seen, element },
@@ -145,7 +149,9 @@ function requirePage(url: string, view: string): void {
   throw refusal(`the tab has gone on to another address since the last ${view}; take a new one`);
 }
 
-const liesOverPage = (box: Element) => box.matches(DIALOG) || getComputedStyle(box).position === "fixed";
+/** Not the frame of a page, which may stay in place, too. */
+const liesOverPage = (box: Element) =>
+  box.matches(DIALOG) || (getComputedStyle(box).position === "fixed" && !box.querySelector("nav, main"));
 
 const isSameBox = (one: DOMRect, other: DOMRect) =>
   (["left", "top", "width", "height"] as const).every((side) => Math.round(one[side]) === Math.round(other[side]));

@@ -561,7 +561,7 @@ test("a plain box in a picture is pressed only in the order that is named, thoug
   await evaluate("time++, draw()");
   await ask("browser_click_by_coordinates", point);
   await evaluate("newest++, draw()");
-  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow("take a new picture");
+  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow('beside "#8140 2 min ago" and not "#8139"');
   expect(await evaluate("did")).toEqual(["#8139"]);
 });
 

@@ -1,4 +1,4 @@
-import { alikeOnPage, controlOf } from "../reading/controlsOnPage.page.ts";
+import { controlOf, controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, readPage, TICK, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
@@ -99,9 +99,9 @@ const holdersOf = (value: string, { texts }: PageReading) =>
 /** A button above a list, for all that is ticked there, is none of those in its rows, and nor is one in a dialog over them. */
 function namesakesOf({ element, label, row }: Seen): Seen[] {
   const isShown = (it: Element) => it.checkVisibility({ visibilityProperty: true });
-  const control = controlOf(element);
-  const all = alikeOnPage(control).filter((it) => labelOf(it) === label && isShown(it));
+  const all = controlsOnPage().filter((it) => labelOf(it) === label && isShown(it));
   return seenAmong(all, all).filter(
-    (it) => it.element !== control && !it.row === !row && it.element.closest(DIALOG) === element.closest(DIALOG),
+    (it) =>
+      it.element !== controlOf(element) && !it.row === !row && it.element.closest(DIALOG) === element.closest(DIALOG),
   );
 }

@@ -1,6 +1,6 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
-import { alikeOnPage } from "../reading/controlsOnPage.page.ts";
+import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
@@ -20,8 +20,8 @@ export interface Seen {
 const ITEMS = `li, [role=listitem], [role=row], tr:not(:has(table))`;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 
-/** Some among all of the page. */
-export function seenAmong(wanted: Element[], all = alikeOnPage(wanted[0])): Seen[] {
+/** Some among all controls of the page. */
+export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   const seen = new Map<Element, Seen>();
   for (const namesakes of likesAmong(new Set([...all, ...wanted]))) {
     /** How many of them each part of the page holds. */
