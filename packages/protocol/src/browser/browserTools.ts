@@ -132,7 +132,11 @@ const direction = z.enum(["down", "up"]).optional().catch(undefined);
 const asSeen = { seenUrl: text, beside: text };
 /** A tab can be chosen by its id, which holds. Its place in the list may be another's by now. */
 const tabChoice = { pageId: text, index: number };
-export const ChosenTab = openRecord({ pageId: z.string() });
+export const ChosenTab = openRecord({
+  pageId: z.string(),
+  /** When its page was loaded, if that is gone on with because somebody has pressed or typed something there since. */
+  standsSince: z.number().optional(),
+});
 /** A download leaves no tab behind. */
 const OpenedTab = z.union([ChosenTab, openRecord({ isDownload: z.literal(true) })]);
 
@@ -168,9 +172,11 @@ const calls = {
   [BROWSER_TOOLS.SCREENSHOT]: call({ fullPage: flag }, openRecord({ screenshotData: z.string().min(1) })),
   [BROWSER_TOOLS.TABS]: call({}, z.array(PageInfo)),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: call({ pageId: neededText, maxLength: number }, PageContent),
-  [BROWSER_TOOLS.NEW_TAB]: call({ url: text, isBehind: flag, isLikeInFront: flag }, OpenedTab),
+  // It can go on from the tab that was left, from the address, or else from the tab in front.
+  [BROWSER_TOOLS.NEW_TAB]: call({ url: text, isBehind: flag, goesOn: flag, leftId: text }, OpenedTab),
   [BROWSER_TOOLS.SWITCH_TAB]: call({ ...tabChoice, isBehind: flag }, ChosenTab),
-  [BROWSER_TOOLS.CLOSE_TAB]: call(tabChoice, nothing),
+  // Tidying up spares what the person has had in front, and what is filled in there.
+  [BROWSER_TOOLS.CLOSE_TAB]: call({ ...tabChoice, isTidyingUp: flag }, nothing),
   // A look is no act of the session's: it waits for nothing, and what the page downloads isn't the session's.
   [BROWSER_TOOLS.EVALUATE]: call({ expression: neededText, isLook: flag, seenUrl: text }, z.unknown()),
   [BROWSER_TOOLS.SHOW_OVERLAY]: call({}, nothing),

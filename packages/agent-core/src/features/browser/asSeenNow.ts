@@ -5,7 +5,7 @@ import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
-import { browserOf } from "./lastSnapshot.ts";
+import { browserOf, lastAddress } from "./lastSnapshot.ts";
 import { placeOf } from "./onPageInReach.ts";
 
 /**
@@ -25,13 +25,15 @@ export function asSeenNow(
   if (!operation || (!address && seenUrl === undefined)) return operation;
   const storeId = typeof args.storeId === "string" ? args.storeId : undefined;
   const lookAt = <Answer>(look: (ask: AskBrowser) => Promise<Answer>) =>
-    browsers.use(run, { storeId, needsSeenTab: !address }, look);
+    browsers.use(scope, { storeId, needsSeenTab: !address }, look);
   return {
     ...operation,
     async asOfNow() {
       if (address) {
-        if (browserOf(args, run) === DIRECT_RUNTIME_KEY) return operation;
-        const place = URL.parse(String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
+        const browser = browserOf(args, run);
+        if (browser === DIRECT_RUNTIME_KEY) return operation;
+        const known = lastAddress(browser, run, scope.past.ownCalls);
+        const place = URL.parse(known ?? String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
         return place && siteOf(place) === siteOf(address) ? { ...operation, isAllowed: true } : operation;
       }
       const advise = (error: unknown) => adviseOn(error, run.say);

@@ -44,7 +44,7 @@ interface BrowserTool<Name extends BrowserToolName> {
   present?(answer: BrowserResult<Name>, call: CallInProgress): Presented | Promise<Presented>;
 }
 
-type Presented = Pick<WorkResult, "data" | "files">;
+type Presented = Pick<WorkResult, "files" | "areForAgent"> & { data: object };
 type CallInProgress = ToolScope & { ask: AskBrowser; params: Record<string, unknown> };
 
 /** What a page gives goes along with every further question of the turn. */
@@ -81,7 +81,7 @@ const TOOLS = [
   browserTool({
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and keeps its page until your next turn. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
+      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and stays open for them. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
   }),
@@ -106,8 +106,9 @@ const TOOLS = [
   }),
   browserTool({
     tool: BROWSER_TOOLS.SCREENSHOT,
-    description: "Takes a picture of the current page and saves it among the session's files.",
+    description: "Takes a picture of the current page.",
     args: { fullPage: z.boolean().optional().describe("For reading only: no point of it can be clicked.") },
+    ownArgs: { forUser: z.boolean().optional().describe("The user wants to have it, so it lies under your answer.") },
     present: savedScreenshot,
   }),
   browserTool({
@@ -198,11 +199,12 @@ function browserTool<Name extends BrowserToolName>(described: BrowserTool<Name>)
           const seen: BrowserParams<"browser_snapshot"> = { seenUrl };
           const params = { ...checked(browserCalls[tool].params, given), ...asks, ...seen };
           const needsSeenTab = seenUrl !== undefined;
-          return browsers.use(run, { storeId: given.storeId, needsSeenTab }, async (ask) => {
+          return browsers.use(scope, { storeId: given.storeId, needsSeenTab }, async (ask, noteOf) => {
             const answer = await onPageInReach({ tool, args: given, scope, ask }, () => ask(tool, params)).catch(
               (error) => adviseOn(error, run.say),
             );
-            return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
+            const shown = await present?.(answer, { ...scope, ask, params: given });
+            return { ok: true, ...shown, data: { ...(await noteOf()), ...shown?.data } };
           });
         },
       }),
@@ -224,13 +226,13 @@ async function openedPage(answer: BrowserResult<"browser_navigate">, call: CallI
 
 async function savedScreenshot(
   { screenshotData }: BrowserResult<"browser_screenshot">,
-  { run, outputFolder }: CallInProgress,
+  { run, outputFolder, params }: CallInProgress,
 ): Promise<Presented> {
   const { now, newId } = run.services.surroundings;
   const time = localTimeOf(now()).replace(/[-:]/g, "").replace(" ", "-");
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
-  return { data: { screenshotPath }, files: [screenshotPath] };
+  return { data: { screenshotPath }, files: [screenshotPath], areForAgent: params.forUser !== true };
 }
 
 async function listedDownloads(

@@ -30,10 +30,14 @@ export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefine
 
 const LOCATING_TOOLS = ["bm_navigate", "bm_new_tab", "bm_switch_tab", "bm_snapshot"];
 
-/** Where this turn has last found its tab in that browser, be it seen or only opened. */
-export function lastAddress(browser: string, run: ToolRun): string | undefined {
+/** Where this turn, or whoever made the given calls, has last found its tab in that browser, be it seen or only opened. */
+export function lastAddress(
+  browser: string,
+  run: ToolRun,
+  calls = pastCallsIn(run.transcript.messages),
+): string | undefined {
   const { data } =
-    pastCallsIn(run.transcript.messages).findLast(
+    calls.findLast(
       ({ toolName, input, ok, data }) =>
         ok && LOCATING_TOOLS.includes(toolName) && !data.isDownload && browserOf(input, run) === browser,
     ) ?? {};

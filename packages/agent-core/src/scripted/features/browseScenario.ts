@@ -30,7 +30,7 @@ export const browse: Scenario = (scene) => {
       answer(say("That address is a file. The browser is downloading it.", "该地址是一个文件，浏览器正在下载。")),
     ];
   }
-  if (!read || !pictured) return [inBrowser("bm_get_text"), inBrowser("bm_screenshot")];
+  if (!read || !pictured) return [inBrowser("bm_get_text"), inBrowser("bm_screenshot", { forUser: true })];
 
   const report = storeId ? fetchReport(scene, later, inBrowser) : "";
   if (typeof report !== "string") return report;

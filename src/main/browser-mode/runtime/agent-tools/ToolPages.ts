@@ -86,17 +86,18 @@ export class ToolPages {
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
     if (url === "about:blank") return { pageId };
-    const reached = await this.navigate(pageId, url).catch((error) => {
-      // The tab is there, however long its shop takes to answer. Whoever didn't know it would leave one behind with each try.
-      if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
-    });
-    if (reached !== "download") return { pageId };
+    // Whoever didn't know of the tab would leave one behind with each try. However long its shop takes to answer, it is there.
+    const reached = await this.navigate(pageId, url).catch((error: unknown) =>
+      browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT" ? "page" : { error },
+    );
+    if (reached === "page") return { pageId };
     // The browser would go on to the tab beside the one that closes.
     if (previous && this.chosenPageId === pageId) {
       await browser.activatePage(previous).catch(() => {});
       livePages.choosePage(this.storeKey, previous);
     }
     if (previous || this.ownPageId) await browser.closePage(pageId);
+    if (reached !== "download") throw reached.error;
     return { isDownload: true };
   }
 
@@ -105,10 +106,24 @@ export class ToolPages {
     return pageId === this.ownPageId && pageId === this.chosenPageId;
   }
 
-  /** Behind the one in front, with the same address: the person may be in the middle of something there. */
-  async openLikeInFront() {
-    const { pageId, url } = await this.currentPage();
-    return this.openInNewTab(await this.parts.browser.addressToGoOn(pageId).catch(() => url), true);
+  /**
+   * For the agent's next piece of work: the tab that its last one has left, if anything was pressed or typed there, since a
+   * page that is loaded anew would lose that. Else a new one behind, at the last address, or like the one in front.
+   */
+  async goOn(leftId: string | undefined, lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
+    const { browser } = this.parts;
+    const left = (await this.list()).find(({ pageId }) => pageId === leftId);
+    if (left) {
+      const { pageId } = left;
+      // A page that waits for an answer can't tell.
+      const { open } = await browser.dialogs.watch(pageId);
+      const standsSince = open ? undefined : await browser.usedSince(pageId).catch(() => undefined);
+      if (open || standsSince) return { pageId, standsSince };
+    }
+    const url = left?.url || lastUrl;
+    if (url) return this.openInNewTab(url, true);
+    const inFront = await this.currentPage();
+    return this.openInNewTab(await browser.addressToGoOn(inFront.pageId).catch(() => inFront.url), true);
   }
 
   /** Without a choice to the one in front. */
@@ -126,12 +141,13 @@ export class ToolPages {
     const pages = await this.list();
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
+    if (choice.isTidyingUp && this.parts.livePages.hasBeenInFront(page.pageId)) refuse("the user has been there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const { browser } = this.parts;
     const dialogs = await browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await dialogs.dismiss();
-    const isInUse = () => browser.mayHoldTypedText(page.pageId);
+    const isInUse = () => browser.mayHoldTypedText(page.pageId, choice.isTidyingUp);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);

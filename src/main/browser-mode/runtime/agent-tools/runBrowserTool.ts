@@ -241,8 +241,10 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     { choosePage: ({ pageId }) => pageId },
   ),
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
-  [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params: { url, isBehind, isLikeInFront } }) =>
-    isLikeInFront ? pages.openLikeInFront() : pages.openInNewTab(rule.openable(url || "about:blank"), isBehind),
+  [BROWSER_TOOLS.NEW_TAB]({ pages, rule, params: { url, isBehind, goesOn, leftId } }) {
+    const address = url && rule.openable(url);
+    return goesOn ? pages.goOn(leftId, address) : pages.openInNewTab(address || "about:blank", isBehind);
+  },
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
     // Whoever stays behind can go to the one in front.
     if (!params.pageId && !params.isBehind && params.index === undefined) refuse("index is required");

@@ -179,7 +179,7 @@ export class NativeCdpBrowser {
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
     // A page that is only just coming can't tell its address.
-    const isShown = url.includes("#") && new URL(url).href === (await this.findEntry(pageId).catch(() => {}))?.url;
+    const isShown = url.includes("#") && new URL(url).href === (await this.findCommittedUrl(pageId).catch(() => {}));
     if (isShown) {
       // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
@@ -196,18 +196,24 @@ export class NativeCdpBrowser {
   }
 
   /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
-  async mayHoldTypedText(pageId: string): Promise<boolean> {
-    const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
+  async mayHoldTypedText(pageId: string, countsAgents = false): Promise<boolean> {
+    const question = { inPage: pageActionScript("holdsTypedText", countsAgents), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
-    return holdsText ?? !["about:blank", ""].includes(String((await this.findEntry(pageId))?.url));
+    return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
   }
 
-  /** Of the tab's history. Its address is empty in a tab that a page has opened, until its own page has come. */
-  async findEntry(pageId: string): Promise<CdpFields | undefined> {
+  /** When the page was loaded, if anything has been pressed or typed there since. */
+  async usedSince(pageId: string): Promise<number | undefined> {
+    const since = await this.evaluateQuietly(pageId, pageActionScript("usedSince"));
+    return typeof since === "number" ? since : undefined;
+  }
+
+  /** Empty in a tab that a page has opened, until its own page has come. */
+  private async findCommittedUrl(pageId: string): Promise<unknown> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
-    return readRecords(anyFields, entries)[Number(currentIndex)];
+    return readRecords(anyFields, entries)[Number(currentIndex)]?.url;
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */

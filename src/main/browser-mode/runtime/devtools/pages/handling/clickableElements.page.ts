@@ -132,11 +132,13 @@ function roleOf(element: Element): string {
     ROLES_WITHOUT_TEXT[type] ||
     ROLE_BY_TAG[tag] ||
     (isEditor(element) ? "textbox" : tag);
-  return role === "link" && !leadsElsewhere(element) ? "button" : role;
+  return role === "link" && !leadsToPage(element) ? "button" : role;
 }
 
 /** Otherwise the page does something of its own when it is pressed, such as to refund an order. */
-const leadsElsewhere = (link: Element) =>
-  link instanceof HTMLAnchorElement &&
-  link.protocol.startsWith("http") &&
-  pageAddressOf(link.href) !== pageAddressOf(location.href);
+function leadsToPage(link: Element): boolean {
+  if (!(link instanceof HTMLAnchorElement) || !link.protocol.startsWith("http")) return false;
+  const address = pageAddressOf(link.href);
+  // The present page's own address, written out, loads it anew.
+  return address !== pageAddressOf(location.href) || (address === link.href && link.getAttribute("href") !== "");
+}
