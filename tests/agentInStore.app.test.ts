@@ -42,7 +42,9 @@ test("the agent opens a store, reads it, fetches its report, stops when told, an
   await expect.poll(() => page.evaluate(showsPicture, THREAD)).toBe(true);
 
   const browser = await connectToProfile(resolveStoreProfileDir(paths.userDataDir, { companyId: "c1", storeId: "s1" }));
-  const shop = await findPage(browser, SHOP);
+  // Those of the agent go.
+  await runStoreTool(page, "s1", "browser_new_tab", { url: `https://${SHOP}/watched` });
+  const shop = await findPage(browser, "/watched");
   const hasOverlay = () => shop.evaluate(() => document.querySelector("#__kv_agent_overlay__") !== null);
   await expect.poll(hasOverlay).toBe(false);
 

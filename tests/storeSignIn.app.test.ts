@@ -87,13 +87,17 @@ test("who signs in with a phone, on a site that doesn't load anew, keeps that si
   await browser.navigate(tab.pageId, `${SHOP}/orders`);
   await expect.poll(tab.text, SLOW).toContain("/orders");
   await tab.evaluate(() => {
-    history.pushState(null, "", "/ap/signin");
-    document.body.innerHTML = `<form method="post" action="/ap/signin">Scan this with your phone
-      <input type="hidden" name="account" value="ben"><input type="hidden" name="password" value="-"></form>`;
-    setTimeout(() => document.forms[0]?.submit(), 5000);
+    history.replaceState(null, "", "/ap/code");
+    document.body.innerHTML = `Scan this with your phone, or type its code <input id="code" type="password">`;
   });
   await expect.poll(fieldsOf(tab), SLOW).toEqual(["123456"]);
-  await submit(tab);
+  await tab.evaluate(async () => {
+    await fetch("/ap/signin", { method: "POST", body: `{ "account": "ben", "password": "-" }` });
+    await fetch("/ap/code", { method: "POST", body: `{ "code": "123456" }` });
+    history.replaceState(null, "", "/");
+    // The form fades out.
+    setTimeout(() => (document.body.textContent = "Signed in as ben"), 500);
+  });
   await expect.poll(tab.text, SLOW).toContain("Signed in as ben");
 
   const theirs = { name: "signed-in", value: "cat", domain: "sellercentral.amazon.com", path: "/" };

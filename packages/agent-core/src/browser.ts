@@ -2,5 +2,4 @@
 export * from "./features/browser/awaitedDownloads.ts";
 export * from "./features/browser/BrowserLine.ts";
 export * from "./features/browser/loadedPage.ts";
-export { BrowserTabs } from "./features/browser/SharedBrowser.ts";
 export * from "./ground/surroundings/withTimeLimit.ts";

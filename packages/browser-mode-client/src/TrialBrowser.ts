@@ -4,12 +4,19 @@ import {
   type AskBrowser,
   awaitedDownloads,
   type BrowserLine,
-  BrowserTabs,
-  DownloadList,
   loadedPage,
   withTimeLimit,
 } from "@korvane/agent-core/browser";
-import { BROWSER_TOOLS, checked, openRecord, type RuntimeTarget, runtimeStoreKey, z } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  type BrowserResult,
+  ChosenTab,
+  type ClickableElement,
+  checked,
+  type PageInfo,
+  type RuntimeTarget,
+  runtimeStoreKey,
+} from "@korvane/protocol";
 
 export interface Place {
   name: string;
@@ -17,10 +24,6 @@ export interface Place {
   /** Reached over the store's own road. */
   securePage?: string;
 }
-
-export const Elements = z.array(
-  openRecord({ index: z.number(), role: z.string(), name: z.string(), x: z.number(), y: z.number() }),
-);
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const CALL_LIMIT_MS = 120_000;
@@ -45,13 +48,13 @@ export class TrialBrowser {
     this.target = { ...place.target, sessionId };
   }
 
-  readonly ask: AskBrowser = async (tool, params = {}) => {
+  readonly ask: AskBrowser = async (tool, params) => {
     const target = { ...this.target, pageId: this.#pageId };
     const limit = withTimeLimit(CALL_LIMIT_MS, this.#life.signal);
     const answer = await this.line.callWhenUp({ target, tool, params }, limit);
     if (tool === BROWSER_TOOLS.CLOSE_TAB) this.#pageId = undefined;
     if (tool === BROWSER_TOOLS.NEW_TAB || tool === BROWSER_TOOLS.SWITCH_TAB) {
-      this.#pageId = checked(openRecord({ pageId: z.string() }), answer).pageId;
+      this.#pageId = checked(ChosenTab, answer).pageId;
     }
     return answer;
   };
@@ -98,25 +101,23 @@ export class TrialBrowser {
     return eventually(`It had no effect, for this does not hold: ${expression}`, holds);
   }
 
-  async elements(): Promise<z.infer<typeof Elements>> {
-    return checked(openRecord({ elements: Elements }), await this.ask(BROWSER_TOOLS.SNAPSHOT)).elements;
+  async element(name: string): Promise<ClickableElement> {
+    const seen = await this.ask(BROWSER_TOOLS.SNAPSHOT, {});
+    return named("elements" in seen ? seen.elements : [], name);
   }
 
-  async element(name: string) {
-    return named(await this.elements(), name);
-  }
-
-  async tabs(): Promise<z.infer<typeof BrowserTabs>> {
-    return checked(BrowserTabs, await this.ask(BROWSER_TOOLS.TABS));
+  tabs(): Promise<PageInfo[]> {
+    return this.ask(BROWSER_TOOLS.TABS, {});
   }
 
   /** Does what starts a download, and gives the file's content. The file doesn't stay. */
   async download(start: () => Promise<unknown>): Promise<string> {
     const { GET_DOWNLOADS } = BROWSER_TOOLS;
-    const pathsIn = (list: unknown) => checked(DownloadList, list).downloads.flatMap(({ savePath }) => savePath ?? []);
-    const known = pathsIn(await this.ask(GET_DOWNLOADS));
+    const pathsIn = ({ downloads }: BrowserResult<"browser_get_downloads">) =>
+      downloads.flatMap(({ savePath }) => savePath ?? []);
+    const known = pathsIn(await this.ask(GET_DOWNLOADS, {}));
     await start();
-    const listed = await this.ask(GET_DOWNLOADS);
+    const listed = await this.ask(GET_DOWNLOADS, {});
     const latest = await awaitedDownloads(listed, known, this.ask, withTimeLimit(CALL_LIMIT_MS, this.#life.signal));
     const path = pathsIn(latest).find((candidate) => !known.includes(candidate));
     if (!path) throw new Error("No file arrived");
@@ -127,7 +128,7 @@ export class TrialBrowser {
 
   async close(): Promise<void> {
     const { signal } = this.#life;
-    await this.ask(BROWSER_TOOLS.RUNTIME_CLOSE);
+    await this.ask(BROWSER_TOOLS.RUNTIME_CLOSE, {});
     await eventually("The browser is still open", async () => signal.aborted);
   }
 
@@ -140,7 +141,7 @@ export class TrialBrowser {
   }
 }
 
-export function named(elements: z.infer<typeof Elements>, name: string) {
+export function named(elements: ClickableElement[], name: string) {
   const element = elements.find((candidate) => candidate.name === name);
   if (!element) throw new Error(`“${name}” isn't among the page's elements`);
   return element;

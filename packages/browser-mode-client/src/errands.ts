@@ -8,7 +8,7 @@ export const errands: Record<string, (browser: TrialBrowser) => Promise<void>> =
   async "find a price"(browser) {
     await click(browser, "Green tea");
     await browser.until(`document.title === "Green tea"`);
-    const text = await browser.ask(BROWSER_TOOLS.GET_TEXT);
+    const text = await browser.ask(BROWSER_TOOLS.GET_TEXT, {});
     assert(String(text).includes("9.50"), "The price isn't there");
   },
   async "fill in an order"(browser) {
@@ -16,7 +16,7 @@ export const errands: Record<string, (browser: TrialBrowser) => Promise<void>> =
     await browser.ask(BROWSER_TOOLS.TYPE, { elementIndex: index, text: "12" });
     await click(browser, "Order");
     await browser.until(`document.title === "Receipt"`);
-    const text = await browser.ask(BROWSER_TOOLS.GET_TEXT);
+    const text = await browser.ask(BROWSER_TOOLS.GET_TEXT, {});
     assert(text === "12 boxes ordered", `The receipt says something else: ${text}`);
   },
   async "download the orders"(browser) {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { type BrowserToolName, checked, openRecord, BROWSER_TOOLS as TOOLS, z } from "@korvane/protocol";
-import { Elements, eventually, named, type TrialBrowser } from "./TrialBrowser.ts";
+import { type BrowserToolName, BROWSER_TOOLS as TOOLS } from "@korvane/protocol";
+import { eventually, named, type TrialBrowser } from "./TrialBrowser.ts";
 import { REPORT } from "./TrialShop.ts";
 
 type ToolCheck = (browser: TrialBrowser) => Promise<void>;
@@ -25,13 +25,12 @@ export const toolChecks: Record<BrowserToolName, ToolCheck> = {
   },
   async [TOOLS.GET_TEXT](browser) {
     await browser.open("/tea");
-    assert((await browser.ask(TOOLS.GET_TEXT)) === "9.50 a box", "It reads another text");
+    assert((await browser.ask(TOOLS.GET_TEXT, {})) === "9.50 a box", "It reads another text");
   },
   async [TOOLS.GET_PAGE_CONTENT](browser) {
     await browser.open("/tea");
     const page = (await browser.tabs()).find(({ active }) => active);
-    const content = await browser.ask(TOOLS.GET_PAGE_CONTENT, { pageId: page?.pageId });
-    const { title, text } = checked(openRecord({ title: z.string(), text: z.string() }), content);
+    const { title, text } = await browser.ask(TOOLS.GET_PAGE_CONTENT, { pageId: `${page?.pageId}` });
     assert(`${title}: ${text}` === "Green tea: 9.50 a box", `It reads another page: ${title}`);
   },
   async [TOOLS.SNAPSHOT](browser) {
@@ -40,7 +39,7 @@ export const toolChecks: Record<BrowserToolName, ToolCheck> = {
   },
   async [TOOLS.GET_CLICKABLE_ELEMENTS](browser) {
     await browser.open("/");
-    named(checked(Elements, await browser.ask(TOOLS.GET_CLICKABLE_ELEMENTS)), "Order");
+    named(await browser.ask(TOOLS.GET_CLICKABLE_ELEMENTS, {}), "Order");
   },
   async [TOOLS.WAIT](browser) {
     await browser.open("/");
@@ -74,8 +73,8 @@ export const toolChecks: Record<BrowserToolName, ToolCheck> = {
   },
   async [TOOLS.SCREENSHOT](browser) {
     await browser.open("/");
-    const picture = checked(openRecord({ screenshotData: z.string() }), await browser.ask(TOOLS.SCREENSHOT));
-    assert(Buffer.from(picture.screenshotData, "base64").readUInt16BE() === 0xffd8, "The picture is no JPEG");
+    const { screenshotData } = await browser.ask(TOOLS.SCREENSHOT, {});
+    assert(Buffer.from(screenshotData, "base64").readUInt16BE() === 0xffd8, "The picture is no JPEG");
   },
   async [TOOLS.TABS](browser) {
     await browser.open("/tea");
@@ -104,13 +103,13 @@ export const toolChecks: Record<BrowserToolName, ToolCheck> = {
   },
   async [TOOLS.SHOW_OVERLAY](browser) {
     await browser.open(browser.place.securePage ?? "/");
-    await browser.ask(TOOLS.SHOW_OVERLAY);
+    await browser.ask(TOOLS.SHOW_OVERLAY, {});
     // Only secure pages get one.
     if (browser.place.securePage) await browser.until(HAS_OVERLAY);
   },
   async [TOOLS.HIDE_OVERLAY](browser) {
     await browser.open(browser.place.securePage ?? "/");
-    await browser.ask(TOOLS.HIDE_OVERLAY);
+    await browser.ask(TOOLS.HIDE_OVERLAY, {});
     await browser.until(`!${HAS_OVERLAY}`);
   },
   async [TOOLS.GET_DOWNLOADS](browser) {
@@ -119,8 +118,7 @@ export const toolChecks: Record<BrowserToolName, ToolCheck> = {
     assert(content === REPORT, "The file has another content");
   },
   async [TOOLS.GET_SESSION_ID](browser) {
-    const answer = await browser.ask(TOOLS.GET_SESSION_ID);
-    const { sessionId } = checked(openRecord({ sessionId: z.string() }), answer);
+    const { sessionId } = await browser.ask(TOOLS.GET_SESSION_ID, {});
     assert(sessionId === browser.target.sessionId, "The browser counts us as another session");
   },
   [TOOLS.RUNTIME_CLOSE]: (browser) => browser.close(),

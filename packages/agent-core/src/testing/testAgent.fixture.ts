@@ -40,12 +40,13 @@ export function modelCalling(...calls: [name: string, args: Record<string, unkno
 }
 
 /** `runOnce` says how far a run came by itself. It then allows all that the task's cards offer. */
-export async function taskIn(window: TestWindow, input: string) {
+export async function taskIn(window: TestWindow, input: string, boundSessionId?: string) {
   const created = await window.control("cronTask", "create", {
     name: "Orders",
     cron: null,
     requestTemplate: { input },
-    sessionPolicy: "new_session_per_run",
+    sessionPolicy: boundSessionId ? "reuse_bound_session" : "new_session_per_run",
+    boundSessionId,
     modelRef: "auto",
   });
   const id = created.ok ? created.data.id : "";

@@ -38,13 +38,6 @@ export interface LivePage {
   active: boolean;
 }
 
-export interface PageContent {
-  pageId: string;
-  url: string;
-  title: string;
-  text: string;
-}
-
 export interface PluginStatusItem {
   name: string;
   version: string | null;

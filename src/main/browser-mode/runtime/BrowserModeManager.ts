@@ -140,9 +140,9 @@ export class BrowserModeManager {
   }
 
   /** As its people know it. None for the direct browser. */
-  storeNameOf(target: RuntimeTarget): { storeName?: string } {
+  storeNameOf(target: RuntimeTarget): string | undefined {
     const storeName = target.kind === "store" && this.stores.loaded?.get(target.storeId)?.info.storeName;
-    return storeName ? { storeName } : {};
+    return storeName || undefined;
   }
 
   async openRuntime(target: RuntimeTarget, trigger: LaunchTriggerSource = "manual_click"): Promise<void> {

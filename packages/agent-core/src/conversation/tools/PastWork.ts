@@ -74,6 +74,11 @@ export class PastWork {
     return first !== undefined && !isIn(first.input);
   }
 
+  /** Those of this session, from its first turn on. */
+  get ownCalls(): PastCall[] {
+    return this.#read().ownCalls;
+  }
+
   /** How this session last saw the file: when it wrote it, or when it read it, if that was by `then`. */
   seenFile(path: string, then?: string): SeenFile | undefined {
     const isKnown = ({ toolName, endedAt }: PastCall) => !then || toolName !== "read" || endedAt <= then;

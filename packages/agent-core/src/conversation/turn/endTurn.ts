@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import type { ChatArtifact, ChatRunEventBody, ToolCallPart } from "@korvane/protocol";
 import { plainStartOf, textOf } from "../../ground/model/messageText.ts";
 import type { Turn, TurnError } from "../../ground/store/Turn.ts";
@@ -19,7 +20,10 @@ export function endTurn(run: Run, outcome: TurnOutcome): Turn {
   const { status } = outcome;
   const planReview = reviewAfterTurn(run, status === "completed");
   const turns = store.turns.logicalTurnOf(run.turn);
-  const artifacts = turns.flatMap(({ id }) => store.artifacts.ofTurn(id));
+  // The agent may have removed a file again that only helped it.
+  const artifacts = turns
+    .flatMap(({ id }) => store.artifacts.ofTurn(id))
+    .filter(({ filePath }) => !filePath || existsSync(filePath));
   // The pages fold away all but the answer: never a plan, and not what a turn that broke off has written of one.
   const answer =
     transcript.messages.find(({ messageId }) => messageId === planReview?.sourceMessageId) ??

@@ -4,13 +4,15 @@ import {
   BrowserBridgeEvent,
   type BrowserBridgeFailure,
   BrowserBridgePortAnswer,
+  type BrowserCallName,
+  type BrowserParams,
+  type BrowserResult,
   BrowserToolAnswer,
   type BrowserToolCancel,
-  type BrowserToolName,
   BrowserToolRequest,
+  browserCalls,
   check,
   checked,
-  type LIST_STORES,
   type RuntimeTarget,
 } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
@@ -20,13 +22,16 @@ import type { Surroundings } from "../../ground/surroundings/Surroundings.ts";
 
 const RETRY_PAUSE_MS = 250;
 
-export interface BrowserCall {
+export interface BrowserCall<Name extends BrowserCallName> {
   target: RuntimeTarget;
-  tool: BrowserToolName | typeof LIST_STORES;
-  params: object;
+  tool: Name;
+  params: BrowserParams<Name>;
 }
 
-export type AskBrowser = (tool: BrowserToolName, params?: object) => Promise<unknown>;
+export type AskBrowser = <Name extends BrowserCallName>(
+  tool: Name,
+  params: BrowserParams<Name>,
+) => Promise<BrowserResult<Name>>;
 
 export class BrowserCallError extends Error {
   override readonly name = "BrowserCallError";
@@ -67,14 +72,14 @@ export class BrowserLine {
   }
 
   /** The signal cancels the request, which then rejects with the signal's reason. */
-  async call(call: BrowserCall, signal: AbortSignal): Promise<unknown> {
+  async call<Name extends BrowserCallName>(call: BrowserCall<Name>, signal: AbortSignal): Promise<BrowserResult<Name>> {
     signal.throwIfAborted();
     const requestId = this.services.surroundings.newId();
     const port = this.#port ?? (await this.#connect(requestId, signal));
     signal.throwIfAborted();
     port.postMessage(checked(BrowserToolRequest, { requestId, ...call }));
     try {
-      return await waitIn(this.#awaitingAnswer, requestId, signal);
+      return checked(browserCalls[call.tool].result, await waitIn(this.#awaitingAnswer, requestId, signal));
     } finally {
       if (signal.aborted) port.postMessage({ type: "cancel", requestId } satisfies BrowserToolCancel);
     }
@@ -84,7 +89,11 @@ export class BrowserLine {
    * As `call`, but a browser that is still launching, or just ending, refuses before it has done anything. It is asked
    * again unless `beforeRetry` throws.
    */
-  async callWhenUp(call: BrowserCall, signal: AbortSignal, beforeRetry?: () => void): Promise<unknown> {
+  async callWhenUp<Name extends BrowserCallName>(
+    call: BrowserCall<Name>,
+    signal: AbortSignal,
+    beforeRetry?: () => void,
+  ): Promise<BrowserResult<Name>> {
     for (;;) {
       try {
         return await this.call(call, signal);

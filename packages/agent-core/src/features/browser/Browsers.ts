@@ -1,21 +1,10 @@
-import {
-  BROWSER_TOOLS,
-  type BrowserToolName,
-  checked,
-  DIRECT_RUNTIME_KEY,
-  LIST_STORES,
-  openRecord,
-  runtimeStoreKey,
-  targetFromStoreId,
-  z,
-} from "@korvane/protocol";
-import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
+import { lastAddress } from "./lastSnapshot.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
-
-const StoreList = openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) });
+import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -45,9 +34,9 @@ export class Browsers {
    * Work on what the session has seen needs the tab in which it saw that.
    */
   async use<Result>(
-    run: ToolRun,
+    { run, past }: Pick<ToolScope, "run" | "past">,
     { storeId, needsSeenTab }: { storeId?: string; needsSeenTab: boolean },
-    work: (ask: AskBrowser) => Promise<Result>,
+    work: (ask: AskBrowser, noteOf: () => Promise<{ note?: string }>) => Promise<Result>,
   ): Promise<Result> {
     const { session, say } = run;
     const storeKey = storeId === undefined ? (session.storeId ?? DIRECT_RUNTIME_KEY) : await this.#idOf(storeId, run);
@@ -59,13 +48,17 @@ export class Browsers {
       const limit = new AbortController();
       const signal = AbortSignal.any([run.signal, limit.signal]);
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
-      const ask = (tool: BrowserToolName, params: object = {}, pageId?: string) =>
+      const ask: AskInTab = (tool, params, pageId) =>
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
         if (needsSeenTab && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, ask);
-        return await work(browser.askFor(run, ask));
+        // Each run of a task begins like the first.
+        const calls = () => (run.turn.taskId ? undefined : past.ownCalls);
+        const askInTab = browser.askFor(run, ask, () => lastAddress(storeKey, run, calls()));
+        const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
+        return await work(askInTab, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {
         if (!limit.signal.aborted) throw cause;
         throw new Error(say("browser.noAnswer"), { cause });
@@ -75,31 +68,41 @@ export class Browsers {
     });
   }
 
+  /** Whoever names no store hears once which there are: nobody is signed in to them in the standard browser. */
+  async #noteOfStores(run: ToolRun): Promise<{ note?: string }> {
+    if (this.#informed.has(run)) return {};
+    await this.#learnStores(run).catch(() => {});
+    const { list } = run.services.stores;
+    return list ? { note: run.say("browser.noStoreNamed", { stores: list }) } : {};
+  }
+
   /**
    * Fails for an unknown store, before anything is launched for it. Somebody may have renamed some since the last run, and
    * given one's name to another.
    */
   async #idOf(named: string, run: ToolRun): Promise<string> {
     const { stores } = run.services;
-    const { say, signal } = run;
     const known = stores.idOf(named);
     if (!known || (known !== named && !this.#informed.has(run))) {
-      const listing = { target: targetFromStoreId(DIRECT_RUNTIME_KEY), tool: LIST_STORES, params: {} } as const;
-      const list = await this.line.call(listing, signal).catch((error) => {
+      await this.#learnStores(run).catch((error) => {
         if (!known) throw error;
       });
-      if (list) stores.learn(checked(StoreList, list).stores);
-      this.#informed.add(run);
     }
     const id = stores.idOf(named);
-    if (!id) throw new OwnWords(say("browser.chooseStore", { named, stores: stores.list || "-" }));
+    if (!id) throw new OwnWords(run.say("browser.chooseStore", { named, stores: stores.list || "-" }));
     return id;
+  }
+
+  async #learnStores(run: ToolRun): Promise<void> {
+    this.#informed.add(run);
+    const listing = { target: targetFromStoreId(DIRECT_RUNTIME_KEY), tool: LIST_STORES, params: {} } as const;
+    run.services.stores.learn((await this.line.call(listing, run.signal)).stores);
   }
 
   #add(storeKey: string) {
     const target = targetFromStoreId(storeKey);
     const closeTab = (pageId: string) =>
-      void this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId } }, this.life).catch(() => {});
+      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, isTidyingUp: true } }, this.life);
     const hide = async ({ services, turn }: ToolRun) => {
       // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
       const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";

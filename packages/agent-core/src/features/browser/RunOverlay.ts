@@ -13,7 +13,7 @@ export class RunOverlay {
     if (!this.#runs.has(run)) run.signal.addEventListener("abort", () => this.#leave(run));
     this.#runs.add(run);
     if (this.#isShown) return;
-    await ask(BROWSER_TOOLS.SHOW_OVERLAY);
+    await ask(BROWSER_TOOLS.SHOW_OVERLAY, {});
     this.#isShown = !run.signal.aborted;
   }
 

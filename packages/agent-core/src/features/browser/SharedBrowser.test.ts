@@ -1,50 +1,91 @@
+import type { BrowserToolName } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
-import { SharedBrowser } from "./SharedBrowser.ts";
+import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
 
 function openBrowser(...pageIds: string[]) {
   const closed: string[] = [];
-  const browser = new SharedBrowser((pageId) => closed.push(pageId));
+  /** Where somebody has worked since they were loaded. */
+  const used: string[] = [];
+  const browser = new SharedBrowser(async (pageId) => closed.push(pageId));
   const asked: string[] = [];
   let opened = 0;
   async function ask(tool: string, params: object, inPage?: string): Promise<unknown> {
-    const { pageId = pageIds[0], isLikeInFront } = Object(params);
-    asked.push(`${tool.replace("browser_", "")}${isLikeInFront ? " like in front" : ""} ${inPage ?? "-"}`);
+    const { pageId = pageIds[0], goesOn, leftId, url } = Object(params);
+    const from = goesOn ? ` like ${[leftId, url].filter(Boolean).join(" at ") || "in front"}` : "";
+    asked.push(`${tool.replace("browser_", "")}${from} ${inPage ?? "-"}`);
+    if (used.includes(leftId)) return { pageId: leftId, standsSince: 1 };
     if (tool === "browser_new_tab") return { pageId: pageIds[pageIds.push(`new ${++opened}`) - 1] };
     if (tool === "browser_close_tab") pageIds.splice(pageIds.indexOf(pageId), 1);
     if (tool === "browser_switch_tab") return { pageId };
     if (tool !== "browser_tabs") return undefined;
     return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: index === 0 }));
   }
-  function inTurn(sessionId: string, logicalTurnId = "1", more: object = {}) {
-    const turn = { sessionId, logicalTurnId, taskId: null, ...more };
-    // The run's own store refuses once it is over.
-    const services = { store: { turns: { latestOf: () => ({ status: sessionId }) } } };
-    const run = { turn, services, say: wordingFor("en"), signal: new AbortController().signal, ...more };
-    return browser.askFor(run as object as ToolRun, ask);
+  const statuses: Record<string, string> = {};
+  function inTurn(sessionId: string, turnOfSession = 1, { taskId = null, ...more }: Record<string, unknown> = {}) {
+    const logicalTurnId = `${sessionId} ${turnOfSession}`;
+    statuses[logicalTurnId] ??= "running";
+    const latestOf = (id: string) => {
+      const latest = Object.keys(statuses).findLast((turn) => turn.startsWith(id)) ?? "";
+      return { logicalTurnId: latest, status: statuses[latest] };
+    };
+    const run = {
+      turn: { sessionId, logicalTurnId, taskId },
+      // The run's own store refuses once it is over.
+      services: { store: { turns: { latestOf } } },
+      say: wordingFor("en"),
+      signal: new AbortController().signal,
+      ...more,
+    } as object as ToolRun;
+    const askInTurn = browser.askFor(run, ask as AskInTab, () =>
+      turnOfSession > 1 && !taskId ? "last address" : undefined,
+    );
+    return (tool: BrowserToolName, params: object = {}) => askInTurn(tool, params as never);
   }
-  return { inTurn, pageIds, closed, asked: () => asked.splice(0) };
+  return { inTurn, pageIds, closed, used, statuses, asked: () => asked.splice(0) };
 }
 
-test("a chat, and each run of a scheduled task, goes on in its own tab, until somebody closes that", async () => {
-  const { inTurn, pageIds, asked } = openBrowser("person's");
+test("each answer begins where its chat has left off, at a new page unless somebody has worked there", async () => {
+  const { inTurn, used, asked } = openBrowser("person's");
   await inTurn("a")("browser_snapshot");
-  await inTurn("b")("browser_navigate");
-  await inTurn("a", "2")("browser_get_text");
+  await inTurn("a", 2)("browser_get_text");
+  used.push("new 2");
+  await inTurn("a", 3)("browser_snapshot");
+  await inTurn("a", 3)("browser_navigate");
+  await inTurn("a", 4)("browser_navigate");
   expect(asked()).toEqual([
     "new_tab like in front -",
     "snapshot new 1",
+    "new_tab like new 1 at last address -",
+    "get_text new 2",
+    "new_tab like new 2 at last address -",
+    "snapshot new 2",
     "new_tab -",
-    "navigate new 2",
-    "tabs -",
-    "get_text new 1",
+    "navigate new 3",
+    "new_tab -",
+    "navigate new 4",
   ]);
-  for (const run of ["c", "d"]) await inTurn(run, run, { taskId: "task" })("browser_navigate");
-  expect(asked().filter((step) => step !== "tabs -")).toEqual(["new_tab -", "navigate new 3", "navigate new 3"]);
-  pageIds.splice(1, 1);
-  await inTurn("a", "3")("browser_snapshot");
-  expect(asked()).toEqual(["tabs -", "new_tab like in front -", "snapshot new 4"]);
+  for (const turn of [1, 2]) await inTurn("task's", turn, { taskId: "task" })("browser_snapshot");
+  expect(asked().filter((step) => step.startsWith("new_tab"))).toEqual(Array(2).fill("new_tab like in front -"));
+});
+
+test("finished work takes its tabs along, but for the latest, and those in which another goes on", async () => {
+  const { inTurn, closed, used, statuses } = openBrowser("person's");
+  const finish = (turn: string) => Object.assign(statuses, { [turn]: "completed" });
+  await inTurn("asks")("browser_navigate");
+  statuses["asks 1"] = "waiting";
+  for (const tool of ["navigate", "new_tab"] as const) await inTurn("wizard")(`browser_${tool}`);
+  finish("wizard 1");
+  used.push("new 3");
+  await inTurn("b")("browser_navigate");
+  finish("b 1");
+  expect(closed).toEqual([]);
+  await inTurn("wizard", 2)("browser_snapshot");
+  expect(closed).toEqual(["new 2"]);
+  finish("wizard 2");
+  await inTurn("c")("browser_navigate");
+  expect(closed).toEqual(["new 2", "new 4"]);
 });
 
 test("whoever closes a further tab goes on in the one before", async () => {
@@ -57,29 +98,30 @@ test("whoever closes a further tab goes on in the one before", async () => {
 });
 
 test("a sub-agent's tab goes with it, unless it waits for the user", async () => {
-  const { inTurn, closed } = openBrowser("person's");
+  const { inTurn, closed, statuses } = openBrowser("person's");
   for (const status of ["waiting", "completed"]) {
     const over = new AbortController();
-    await inTurn(status, "1", { parent: {}, signal: over.signal })("browser_navigate");
+    await inTurn(status, 1, { parent: {}, signal: over.signal })("browser_navigate");
+    statuses[`${status} 1`] = status;
     over.abort();
   }
   expect(closed).toEqual(["new 2"]);
 });
 
-test("what the person has in front is worked in when it is chosen, until an address is opened or the turn ends", async () => {
+test("what the person has in front is worked in when it is chosen, until an address is opened or the answer ends", async () => {
   const { inTurn, asked } = openBrowser("person's");
   const ask = inTurn("a");
   await ask("browser_navigate");
   for (const tool of ["switch_tab", "click", "navigate", "switch_tab", "click"] as const) await ask(`browser_${tool}`);
-  await inTurn("a", "2")("browser_click");
+  await inTurn("a", 2)("browser_snapshot");
   expect(asked().slice(2)).toEqual([
     "switch_tab new 1",
     "click person's",
     "navigate new 1",
     "switch_tab new 1",
     "click person's",
-    "tabs -",
-    "click new 1",
+    "new_tab like person's at last address -",
+    "snapshot new 2",
   ]);
 });
 

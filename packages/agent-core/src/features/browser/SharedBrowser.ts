@@ -1,38 +1,39 @@
-import { BROWSER_TOOLS, type BrowserToolName, check, checked, isPlainObject, openRecord, z } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  type BrowserCallName,
+  type BrowserParams,
+  type BrowserResult,
+  ChosenTab,
+  checked,
+} from "@korvane/protocol";
+import { pull } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
+import { localTimeOf } from "../../ground/localTime.ts";
 import type { Wording } from "../../ground/model/wording.ts";
+import { isAtWork } from "../../ground/store/Turn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
-export const BrowserTabs = z.array(
-  openRecord({
-    pageId: z.string(),
-    index: z.number(),
-    url: z.string(),
-    title: z.string(),
-    /** The one that the person has in front. */
-    active: z.boolean(),
-    /** The one in which the session works. */
-    isYours: z.boolean().optional(),
-  }),
-);
-const ChosenTab = openRecord({ pageId: z.string() });
-
+/** Where one answer works. Going on after an approval is part of it. */
 interface Place {
-  /** Going on after an approval is part of the same turn. */
-  logicalTurnId: string;
+  sessionId: string;
   /** Of the latest run there. */
   signal?: AbortSignal;
-  /** The session's own tabs, from its first call in this browser on: mostly one. */
+  /** The tabs that it has opened: mostly one. */
   ownIds: string[];
-  /** Where it works: in the last of its own, unless it has gone to another in this turn. */
+  /** Where it works: in the last of its own, unless it has gone to another. */
   pageId?: string;
+  /** When that was loaded, if somebody has worked there since. The session hears it once. */
+  standsSince?: number;
   /** Behind the places in the last list that the session saw. Tabs come and go, and a place is soon another tab's. */
   listedIds: string[];
 }
 
-type AskInTab = (tool: BrowserToolName, params: object, pageId?: string) => Promise<unknown>;
+export type AskInTab = <Name extends BrowserCallName>(
+  tool: Name,
+  params: BrowserParams<Name>,
+  pageId?: string,
+) => Promise<BrowserResult<Name>>;
 
-const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
 const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.TABS,
   BROWSER_TOOLS.NEW_TAB,
@@ -40,25 +41,49 @@ const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.CLOSE_TAB,
   BROWSER_TOOLS.GET_DOWNLOADS,
 ];
-const MORE_PARAMS: Partial<Record<BrowserToolName, object>> = {
+const MORE_PARAMS: { [Name in BrowserCallName]?: Partial<BrowserParams<Name>> } = {
   [BROWSER_TOOLS.NEW_TAB]: { isBehind: true },
   [BROWSER_TOOLS.SWITCH_TAB]: { isBehind: true },
   // Somebody may have come to our tab, and written something there.
   [BROWSER_TOOLS.NAVIGATE]: { sparesTypedText: true },
 };
 
+/** What each changes for the session. What it returns takes the answer's place. */
+const EFFECTS: {
+  [Name in BrowserCallName]?: (
+    answer: BrowserResult<Name>,
+    place: Place,
+    chosenId?: string,
+  ) => BrowserResult<Name> | undefined;
+} = {
+  [BROWSER_TOOLS.NAVIGATE]: goOnIn,
+  [BROWSER_TOOLS.NEW_TAB]: goOnIn,
+  [BROWSER_TOOLS.SWITCH_TAB]({ pageId }, place) {
+    place.pageId = pageId;
+  },
+  [BROWSER_TOOLS.TABS](tabs, place) {
+    place.listedIds = tabs.map(({ pageId }) => pageId);
+    return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
+  },
+  [BROWSER_TOOLS.CLOSE_TAB](_, place, chosenId) {
+    place.ownIds = place.ownIds.filter((id) => id !== chosenId);
+    if (chosenId === place.pageId) place.pageId = place.ownIds.at(-1);
+  },
+};
+
 /**
- * The person and the sessions work in one browser. Each chat, and each scheduled task, has a tab of its own there, behind the
- * one in front, and keeps it for its later turns.
+ * The person and the sessions work in one browser. Each answer has a tab of its own there, behind the one in front, and begins
+ * where its chat has left off, as the shop is now.
  */
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
-  /** By scheduled task, else by session. */
+  /** By logical turn, in the order in which they began. */
   readonly #places = new Map<string, Place>();
-  /** By session id: the turn that worked here when the browser closed, and how many calls it had made when told. */
-  readonly #closings = new Map<string, { turn: string; callsMade?: number }>();
+  /** Those that worked here when the browser closed, and how many calls each had made when told. */
+  readonly #closings = new Map<string, number | undefined>();
 
-  constructor(private readonly closeTab: (pageId: string) => void) {}
+  /** `closeTab` fails for one that the person has had in front, and where something is filled in that hasn't been sent. */
+  constructor(private readonly closeTab: (pageId: string) => Promise<unknown>) {}
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -69,66 +94,84 @@ export class SharedBrowser {
 
   /** Whether this turn works here already. */
   hasSeen(run: ToolRun): boolean {
-    const place = this.#places.get(ownerOf(run));
-    return place?.logicalTurnId === run.turn.logicalTurnId && place.pageId !== undefined;
+    return this.#places.get(run.turn.logicalTurnId)?.pageId !== undefined;
   }
 
-  /** Only in the call's turn. */
-  askFor(run: ToolRun, ask: AskInTab): AskBrowser {
-    return async (tool, params = {}) => {
-      const place = await this.#placeOf(run, ask);
-      // What the person has in front is never led elsewhere.
-      if (tool === BROWSER_TOOLS.NAVIGATE) place.pageId = place.ownIds.at(-1);
+  /** Only in the call's turn. `lastUrl` is where the chat has last been in this browser. */
+  askFor(run: ToolRun, ask: AskInTab, lastUrl: () => string | undefined): AskBrowser {
+    return async (tool, params) => {
+      const place = this.#placeOf(run);
+      // What the person has in front is never led elsewhere, nor what stands as it was left.
+      if (tool === BROWSER_TOOLS.NAVIGATE)
+        Object.assign(place, { pageId: place.ownIds.at(-1), standsSince: undefined });
       if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
-        // Otherwise a look would find nothing there, and the session may mean what the person sees.
-        const isLikeInFront = tool !== BROWSER_TOOLS.NAVIGATE;
-        const opened = await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, isLikeInFront });
-        place.pageId = checked(ChosenTab, opened).pageId;
-        place.ownIds.push(place.pageId);
+        const goesOn = tool !== BROWSER_TOOLS.NAVIGATE;
+        const left = goesOn ? { leftId: this.#pageLeftBy(run), url: lastUrl() } : {};
+        const begun = checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, goesOn, ...left }));
+        if (begun.pageId !== left.leftId) place.ownIds.push(begun.pageId);
+        Object.assign(place, begun);
+        this.#tidyUp(run);
       }
       const chosenId = listedId(place, params, run.say);
       const answer = await ask(tool, { ...params, ...chosenId, ...MORE_PARAMS[tool] }, place.pageId);
-      if (tool === BROWSER_TOOLS.TABS) {
-        const tabs = checked(BrowserTabs, answer);
-        place.listedIds = tabs.map(({ pageId }) => pageId);
-        return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
-      }
-      if (tool === BROWSER_TOOLS.CLOSE_TAB) {
-        place.ownIds = place.ownIds.filter((id) => id !== chosenId?.pageId);
-        if (chosenId?.pageId === place.pageId) place.pageId = place.ownIds.at(-1);
-      }
-      const chosen = check(ChosenTab, answer);
-      if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
-      place.pageId = chosen.value.pageId;
-      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
-      return answer;
+      return EFFECTS[tool]?.(answer, place, chosenId?.pageId) ?? answer;
     };
   }
 
-  async #placeOf(run: ToolRun, ask: AskInTab): Promise<Place> {
-    const { logicalTurnId } = run.turn;
-    const place: Place = this.#places.get(ownerOf(run)) ?? { logicalTurnId, ownIds: [], listedIds: [] };
-    this.#places.set(ownerOf(run), place);
+  /** What the session hears beside its first look at a page that wasn't loaded anew. */
+  noteFor({ turn, say }: ToolRun): { note: string } | undefined {
+    const place = this.#places.get(turn.logicalTurnId);
+    if (!place?.standsSince) return undefined;
+    const time = localTimeOf(place.standsSince);
+    place.standsSince = undefined;
+    return { note: say("browser.standsSince", { time }) };
+  }
+
+  #placeOf(run: ToolRun): Place {
+    const { logicalTurnId, sessionId } = run.turn;
+    const place: Place = this.#places.get(logicalTurnId) ?? { sessionId, ownIds: [], listedIds: [] };
+    this.#places.set(logicalTurnId, place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
-    if (place.logicalTurnId === logicalTurnId) return place;
-    // The person may have closed some.
-    const open = place.ownIds.length > 0 ? checked(BrowserTabs, await ask(BROWSER_TOOLS.TABS, {})) : [];
-    const ownIds = place.ownIds.filter((id) => open.some(({ pageId }) => pageId === id));
-    return Object.assign(place, { logicalTurnId, ownIds, pageId: ownIds.at(-1) });
+    return place;
+  }
+
+  #pageLeftBy({ turn: { sessionId, taskId } }: ToolRun): string | undefined {
+    // Each run of a task begins like the first.
+    if (taskId) return undefined;
+    return [...this.#places.values()].findLast((it) => it.sessionId === sessionId && it.pageId)?.pageId;
+  }
+
+  /** The tabs of finished work go, but for those of the latest, and any in which another goes on. */
+  #tidyUp({ services: { store } }: ToolRun): void {
+    const finished = [...this.#places].filter(([id, { sessionId, pageId }]) => {
+      const latest = store.turns.latestOf(sessionId);
+      return pageId && !(latest?.logicalTurnId === id && isAtWork(latest));
+    });
+    const over = new Map(finished.slice(0, -1));
+    const inUse = [...this.#places].map(([id, { pageId }]) => !over.has(id) && pageId);
+    for (const [id, place] of over) {
+      if (place.ownIds.length === 0) this.#places.delete(id);
+      for (const tab of place.ownIds.filter((it) => !inUse.includes(it))) {
+        this.closeTab(tab).then(
+          () => pull(place.ownIds, [tab]),
+          () => {},
+        );
+      }
+    }
   }
 
   /** Nobody goes on where a sub-agent has worked, unless that waits for the user. */
-  #endChild(run: ToolRun): void {
-    const place = this.#places.get(ownerOf(run));
-    if (!run.parent || !place || run.services.store.turns.latestOf(run.turn.sessionId)?.status === "waiting") return;
-    this.#places.delete(ownerOf(run));
-    place.ownIds.forEach(this.closeTab);
+  #endChild({ parent, turn, services }: ToolRun): void {
+    const place = this.#places.get(turn.logicalTurnId);
+    if (!parent || !place || services.store.turns.latestOf(turn.sessionId)?.status === "waiting") return;
+    this.#places.delete(turn.logicalTurnId);
+    for (const id of place.ownIds) this.closeTab(id).catch(() => {});
   }
 
   /** They have gone with their browser. */
   forgetTabs(): void {
-    for (const [owner, { logicalTurnId }] of this.#places) this.#closings.set(owner, { turn: logicalTurnId });
+    for (const turn of this.#places.keys()) this.#closings.set(turn, undefined);
     this.#places.clear();
   }
 
@@ -143,21 +186,25 @@ export class SharedBrowser {
    */
   tellIfClosed(run: ToolRun): void {
     const { turn, transcript, say } = run;
-    const closing = this.#closings.get(ownerOf(run));
+    if (!this.#closings.has(turn.logicalTurnId)) return;
     const callsMade = transcript.partsOf("tool-call").length;
-    const isUnheard = closing?.turn === turn.logicalTurnId && callsMade === (closing.callsMade ?? callsMade);
-    if (!isUnheard) return void this.#closings.delete(ownerOf(run));
-    closing.callsMade = callsMade;
+    const toldAt = this.#closings.get(turn.logicalTurnId) ?? callsMade;
+    if (toldAt !== callsMade) return void this.#closings.delete(turn.logicalTurnId);
+    this.#closings.set(turn.logicalTurnId, callsMade);
     throw new Error(say("browser.wasClosed"));
   }
 }
 
-function listedId({ listedIds }: Place, params: object, say: Wording): { pageId: string } | undefined {
-  const index = isPlainObject(params) ? params.index : undefined;
-  if (typeof index !== "number") return undefined;
+function goOnIn(opened: BrowserResult<"browser_navigate">, place: Place): undefined {
+  if (!opened || !("pageId" in opened)) return;
+  place.pageId = opened.pageId;
+  place.ownIds.push(opened.pageId);
+}
+
+function listedId({ listedIds }: Place, params: object, say: Wording): BrowserParams<"browser_close_tab"> | undefined {
+  const { index }: BrowserParams<"browser_close_tab"> = params;
+  if (index === undefined) return undefined;
   const pageId = listedIds[index];
   if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
   return { pageId };
 }
-
-const ownerOf = ({ turn }: ToolRun) => turn.taskId ?? turn.sessionId;

@@ -1,11 +1,11 @@
-import { BROWSER_TOOLS, checked, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { BROWSER_TOOLS, browserCalls, checked, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import { siteOf } from "../../conversation/tools/siteOf.ts";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
 import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
-import { browserOf, SeenThing } from "./lastSnapshot.ts";
+import { browserOf, lastAddress } from "./lastSnapshot.ts";
 import { placeOf } from "./onPageInReach.ts";
 
 /**
@@ -23,26 +23,30 @@ export function asSeenNow(
   const seenUrl = addressMeantBy(name, args, run);
   const address = URL.parse(String(args.url));
   if (!operation || (!address && seenUrl === undefined)) return operation;
-  const { storeId: named, submit, ...target } = args;
-  const storeId = typeof named === "string" ? named : undefined;
+  const storeId = typeof args.storeId === "string" ? args.storeId : undefined;
   const lookAt = <Answer>(look: (ask: AskBrowser) => Promise<Answer>) =>
-    browsers.use(run, { storeId, needsSeenTab: !address }, look);
+    browsers.use(scope, { storeId, needsSeenTab: !address }, look);
   return {
     ...operation,
     async asOfNow() {
       if (address) {
-        if (browserOf(args, run) === DIRECT_RUNTIME_KEY) return operation;
-        const place = URL.parse(String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
+        const browser = browserOf(args, run);
+        if (browser === DIRECT_RUNTIME_KEY) return operation;
+        const known = lastAddress(browser, run, scope.past.ownCalls);
+        const place = URL.parse(known ?? String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
         return place && siteOf(place) === siteOf(address) ? { ...operation, isAllowed: true } : operation;
       }
-      const isScript = name === "bm_evaluate";
-      const look = { ...target, seenUrl, isPress: name !== "bm_type" || submit === true };
-      const answer = await lookAt((ask) =>
-        (isScript ? placeOf({ ask }, seenUrl) : ask(BROWSER_TOOLS.SNAPSHOT, look)).catch((error) =>
-          adviseOn(error, run.say),
-        ),
+      const advise = (error: unknown) => adviseOn(error, run.say);
+      if (name === "bm_evaluate") {
+        await lookAt((ask) => placeOf({ ask }, seenUrl).catch(advise));
+        return operation;
+      }
+      const { elementIndex, x, y, beside } = checked(browserCalls.browser_snapshot.params, args);
+      const isPress = name !== "bm_type" || args.submit === true;
+      const seen = await lookAt((ask) =>
+        ask(BROWSER_TOOLS.SNAPSHOT, { elementIndex, x, y, beside, seenUrl, isPress }).catch(advise),
       );
-      return isScript ? operation : (approvalOf(name, args, scope, checked(SeenThing, answer)) ?? operation);
+      return ("beside" in seen && approvalOf(name, args, scope, seen)) || operation;
     },
   };
 }

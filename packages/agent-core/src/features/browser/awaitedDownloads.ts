@@ -1,20 +1,22 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { BROWSER_TOOLS, checked, openRecord, z } from "@korvane/protocol";
+import { BROWSER_TOOLS, type BrowserResult } from "@korvane/protocol";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 const PAUSE_MS = 500;
 const ROUNDS = 40;
 
-export const DownloadList = openRecord({ downloads: z.array(openRecord({ savePath: z.string().optional() })) });
-
 /** A click is over before its download has begun. Asks again until a file has arrived that isn't among the known. */
-export async function awaitedDownloads(listed: unknown, knownPaths: string[], ask: AskBrowser, signal: AbortSignal) {
+export async function awaitedDownloads(
+  listed: BrowserResult<"browser_get_downloads">,
+  knownPaths: string[],
+  ask: AskBrowser,
+  signal: AbortSignal,
+) {
   let latest = listed;
   for (let round = 0; round < ROUNDS; round++) {
-    const { downloads } = checked(DownloadList, latest);
-    if (downloads.some(({ savePath }) => savePath && !knownPaths.includes(savePath))) break;
+    if (latest.downloads.some(({ savePath }) => savePath && !knownPaths.includes(savePath))) break;
     await pause(PAUSE_MS, undefined, { signal }).catch(() => signal.throwIfAborted());
-    latest = await ask(BROWSER_TOOLS.GET_DOWNLOADS);
+    latest = await ask(BROWSER_TOOLS.GET_DOWNLOADS, {});
   }
   return latest;
 }

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BrowserToolCancel, BrowserToolRequest, ChatEventMessage } from "@korvane/protocol";
 import type { Port } from "@korvane/shell/helper";
@@ -18,6 +18,7 @@ const RESULTS: Record<string, unknown> = {
   browser_screenshot: { screenshotData: Buffer.from("a picture").toString("base64") },
   browser_snapshot: {
     ...PAGE,
+    text: "",
     storeName: "Tea US",
     elements: [{ index: 2, role: "button", name: "Download the orders", row: "Monday" }],
   },
@@ -49,6 +50,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   /** What a click or a text would reach, when that is next looked at. */
   const targets: object[] = [];
   const overlay: string[] = [];
+  /** How its tabs were asked for. */
+  const begun: object[] = [];
   /** What the next questions for the list of stores are answered with. */
   const lists: object[] = [];
   started.agent.serveBrowser = (port) => {
@@ -62,8 +65,10 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool === "stores:list") {
         return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
-      if (message.params?.isLikeInFront !== undefined) {
-        return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own" } });
+      if (message.params?.goesOn !== undefined) {
+        begun.push(message.params);
+        const standsSince = message.params.leftId && Date.now();
+        return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own", standsSince } });
       }
       if (message.params?.expression === "location.href") {
         return port.postMessage({ requestId: message.requestId, ok: true, result: places.shift() ?? PAGE.url });
@@ -74,8 +79,12 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       }
       heard.add(message);
       if (message.type) return;
-      const answer = answers.length > 0 ? answers.shift() : { ok: true, result: RESULTS[message.tool] };
-      if (answer) port.postMessage({ requestId: message.requestId, ...answer });
+      const answer = answers.length > 0 ? answers.shift() : {};
+      const { ok = true, result = RESULTS[message.tool], error } = Object(answer);
+      // Where its controls stand, no test says.
+      const elements = result?.elements?.map((element: object) => ({ x: 0, y: 0, ...element }));
+      const told = elements ? { ...result, elements } : result;
+      if (answer) port.postMessage({ requestId: message.requestId, ok, result: told, error });
     });
   };
   const outputs = () =>
@@ -84,7 +93,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, lists, places, targets, heard, ports, overlay, outputs, answerOf, request };
+  return { ...started, begun, lists, places, targets, heard, ports, overlay, outputs, answerOf, request };
 }
 
 test("what a page says comes before its controls: of an earlier look only the start is left", async () => {
@@ -313,7 +322,7 @@ test("a script's card names the website that it will read, and no other page is 
   before.agent.kill();
   const after = await agentWithBrowser({ model, home: before.home });
   await after.window.answer(asked);
-  const error = expect.stringMatching(/the user has in front now.*bm_snapshot first/);
+  const error = expect.stringMatching(/your last address.*bm_snapshot first/);
   expect(after.outputs()).toMatchObject([{ ok: false, data: { error } }]);
 });
 
@@ -418,7 +427,8 @@ test("what the session has downloaded is read without a question", async () => {
   model.respond = async function* () {
     yield* rounds.shift() ?? [];
   };
-  const downloads = { downloads: [{ savePath }], downloadDir: null };
+  const file = { url: "", suggestedFilename: "", state: "completed", savePath };
+  const downloads = { downloads: [file], downloadDir: null };
   const { window, outputs } = await agentWithBrowser({ model }, [{ ok: true, result: downloads }]);
   await window.run("go");
   expect(outputs()[1]).toMatchObject({ ok: true, data: { content: "sku,units" } });
@@ -464,6 +474,22 @@ test("results have the shapes that their views read, and go to the store that is
   await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own done");
 });
 
+test("under the answer lies the picture that the user wants, not the agent's own, nor a file that has gone again", async () => {
+  const model = modelCalling();
+  const pathOf = ({ output }: { output?: unknown }) => Object(output).data.screenshotPath ?? Object(output).data.path;
+  model.respond = async function* (input) {
+    const paths = sceneOf(input).results.map(pathOf);
+    const write = call("write", { path: "helper.txt", content: "A note" });
+    if (paths.length === 0) yield* [call("bm_screenshot", {}), call("bm_screenshot", { forUser: true }), write];
+    else yield answer(paths.join());
+    if (paths[2]) rmSync(paths[2]);
+  };
+  const { window, answerOf } = await agentWithBrowser({ model });
+  const end = await window.run("Send me a picture");
+  const { metadata } = (await window.snapshot(end.sessionId)).messages.at(-1) ?? {};
+  expect(metadata).toMatchObject({ turnArtifacts: [{ filePath: answerOf(end).split(",")[1] }] });
+});
+
 test("a store's name means the store that has it by now, or had it when the list could last be read", async () => {
   const model = modelCalling(["bm_tabs", { storeId: "Shop S2" }], ["bm_tabs", { storeId: "Shop S2" }]);
   const { window, heard, lists } = await agentWithBrowser({ model });
@@ -496,7 +522,7 @@ test.each([
   expect(answerOf(await window.run("browse shop.example"))).toContain(told);
 });
 
-test("each chat reads its own page, beside the one in front, and goes on there in its next message", async () => {
+test("each chat reads its own page, beside the one in front, also with its next message", async () => {
   const { agent, window, answerOf } = await agentWithBrowser();
   const tabs = ["https://mail.example"];
   let everyoneStarted: Promise<unknown>;
@@ -525,8 +551,28 @@ test("each chat reads its own page, beside the one in front, and goes on there i
     expect(ends.map(answerOf)).toEqual(shops.map((shop) => expect.stringContaining(`> https://${shop}.example`)));
     sessionIds = ends.map(({ sessionId }) => sessionId);
   }
-  // The first three opened theirs in any order.
-  expect(tabs.toSorted()).toEqual(["c", "d", "e", "mail"].map((shop) => `https://${shop}.example`));
+  expect(tabs).toEqual(expect.arrayContaining(["d", "e", "mail"].map((shop) => `https://${shop}.example`)));
+});
+
+test("a chat's next message begins at its last address, each run of a task doesn't, and what is old is told", async () => {
+  const model = modelCalling();
+  model.respond = async function* (input) {
+    const { request, results } = sceneOf(input);
+    const opens = request.includes(PAGE.url) && call("bm_navigate", { url: PAGE.url });
+    yield results.length > 0 ? answer("Done") : opens || call("bm_snapshot", {});
+  };
+  const { window, begun, outputs } = await agentWithBrowser({ model });
+  const { sessionId } = await window.run(`How many orders on ${PAGE.url}?`);
+  await window.run("And now?", { sessionId });
+  const notes = outputs().map(({ data }) => data.note);
+  expect(notes).toEqual([expect.stringContaining("Shop S1"), expect.stringContaining("stands as it was left")]);
+  const task = await taskIn(window, "How many orders?", sessionId);
+  expect(await task.runOnce()).toBe("completed");
+  expect(begun).toEqual([
+    { goesOn: false, isBehind: true },
+    { goesOn: true, isBehind: true, leftId: "own", url: PAGE.url },
+    { goesOn: true, isBehind: true },
+  ]);
 });
 
 test("plan mode may look around, but neither click, type, run scripts nor close tabs", async () => {

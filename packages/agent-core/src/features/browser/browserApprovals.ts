@@ -1,4 +1,4 @@
-import { DIRECT_RUNTIME_KEY, websiteOf } from "@korvane/protocol";
+import { DIRECT_RUNTIME_KEY, type SeenThing, websiteOf } from "@korvane/protocol";
 import {
   isOwnPage,
   openingOf,
@@ -9,7 +9,7 @@ import { isAutomatic, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { type Operation, operationOn, type ToolRun, type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
 import { quotable, startOf } from "../../ground/model/messageText.ts";
-import { browserOf, lastAddress, lastSnapshot, lookFirst, type SeenPage, type SeenThing } from "./lastSnapshot.ts";
+import { browserOf, lastAddress, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
 
 /** They act on what the last snapshot saw. */
 export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];

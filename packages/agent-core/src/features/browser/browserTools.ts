@@ -2,10 +2,13 @@ import { join } from "node:path";
 import { replaceFile } from "@korvane/files";
 import {
   BROWSER_TOOLS,
+  type BrowserParams,
+  type BrowserResult,
   type BrowserToolName,
+  browserCalls,
+  type Check,
   checked,
   isAgentBrowsableUrl,
-  isPlainObject,
   nonBlankText,
   nonEmptyText,
   nonNegativeInteger,
@@ -20,28 +23,28 @@ import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../co
 import { localTimeOf } from "../../ground/localTime.ts";
 import { adviseOn } from "./adviseOn.ts";
 import { asSeenNow } from "./asSeenNow.ts";
-import { awaitedDownloads, DownloadList } from "./awaitedDownloads.ts";
+import { awaitedDownloads } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
-import { BrowserTabs } from "./SharedBrowser.ts";
 
 /** The tool "bm_X" hands its arguments to the main process's "browser_X". */
-interface BrowserTool {
-  tool: BrowserToolName;
+interface BrowserTool<Name extends BrowserToolName> {
+  tool: Name;
   description: string;
-  args?: z.ZodRawShape;
+  args?: { [Param in keyof BrowserParams<Name>]?: Check<BrowserParams<Name>[Param]> };
+  /** These don't go there. */
+  ownArgs?: z.ZodRawShape;
   /** It can submit a form or lose what the user typed. Looking around is left to plan mode, as `web_fetch` is. */
   writes?: boolean;
-  /** Instead of the arguments of these names. */
-  asks?: object;
+  asks?: Partial<BrowserParams<Name>>;
   /** Shapes the answer as the pages' views read it. Without it the data are an empty record, which shows as done. */
-  present?(answer: unknown, call: CallInProgress): Presented | Promise<Presented>;
+  present?(answer: BrowserResult<Name>, call: CallInProgress): Presented | Promise<Presented>;
 }
 
-type Presented = Pick<WorkResult, "data" | "files">;
+type Presented = Pick<WorkResult, "files" | "areForAgent"> & { data: object };
 type CallInProgress = ToolScope & { ask: AskBrowser; params: Record<string, unknown> };
 
 /** What a page gives goes along with every further question of the turn. */
@@ -51,7 +54,6 @@ const LONGEST_VALUE = 20_000;
 /** Read to know how much there is. */
 const LONGEST_PAGE = 2_000_000;
 
-const PageWithControls = z.looseObject({ url: z.string(), elements: z.array(z.looseObject({})) });
 const TextPiece = openRecord({ offset: z.number().optional(), maxLength: z.number().optional() });
 
 const url = nonBlankText
@@ -75,40 +77,41 @@ const knownPaths = z
   );
 const storeId = nonBlankText.optional();
 
-const TOOLS: BrowserTool[] = [
-  {
+const TOOLS = [
+  browserTool({
     tool: BROWSER_TOOLS.NAVIGATE,
     description:
-      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and keeps its page until your next turn. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
+      "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and stays open for them. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
     present: openedPage,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.NEW_TAB,
     description: "Opens one more tab, in which you then go on. Only for when you need the present page, too.",
     args: { url: url.optional() },
     present: openedPage,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.SNAPSHOT,
     description:
       "Reads what is on screen. In its `text`, each link, button and field stands in its place as @[index text]; other tools take that index. Brackets without @ are the page's own words. `elements` tells more of them, such as `row`: what the card of one says whose name others have, too. Long texts are cut; bm_get_text has them whole.",
     present: seenPage,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.GET_TEXT,
     description: `Reads the current page's visible text, ${USUAL_TEXT} characters from the offset on unless more are asked for. It has what is written in fields, and all options of a choice, the chosen one with ✓; what is ticked, bm_snapshot tells.`,
-    args: { offset: nonNegativeInteger.optional(), maxLength: positiveInteger.max(MOST_TEXT).optional() },
+    ownArgs: { offset: nonNegativeInteger.optional(), maxLength: positiveInteger.max(MOST_TEXT).optional() },
     asks: { maxLength: LONGEST_PAGE },
     present: textInPieces,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.SCREENSHOT,
-    description: "Takes a picture of the current page and saves it among the session's files.",
+    description: "Takes a picture of the current page.",
     args: { fullPage: z.boolean().optional().describe("For reading only: no point of it can be clicked.") },
+    ownArgs: { forUser: z.boolean().optional().describe("The user wants to have it, so it lies under your answer.") },
     present: savedScreenshot,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.CLICK,
     description: "Clicks an element.",
     args: {
@@ -119,96 +122,99 @@ const TOOLS: BrowserTool[] = [
     },
     writes: true,
     present: toldAct,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
     args: { x: z.number(), y: z.number(), beside: asForClick },
     writes: true,
     present: toldAct,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.TYPE,
     description:
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
     args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside: asForClick },
     writes: true,
     present: toldAct,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.SCROLL,
     description: "Scrolls by one screen, or brings an element into view.",
     // No distance: each could stand for a letter, and so tell a page what the agent has read.
     args: { direction: z.enum(["down", "up"]).default("down"), elementIndex: elementIndex.optional() },
     present: (moved) => ({ data: moved === false ? { moved } : {} }),
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.WAIT,
     description: "Waits until an element is in the page, for at most 10 seconds.",
     // No time, which could stand for a letter, too: a page can measure it between two scrolls.
     args: { elementIndex },
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.EVALUATE,
     description: "Evaluates a JavaScript expression in the current page, for at most 5 seconds, and gives its value.",
     args: { expression: nonBlankText },
     writes: true,
     present: scriptValue,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.TABS,
     description:
       "Lists the open tabs: `active` is the one that the user has in front, `isYours` the one in which you work.",
     present: listedTabs,
-  },
-  {
+  }),
+  browserTool({
     tool: BROWSER_TOOLS.SWITCH_TAB,
     description:
       "Goes on in another tab. Without an index it is the one that the user has in front: only when they mean that very page, such as what they have begun to write there.",
     args: { index: tabIndex.optional() },
-  },
-  { tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true },
-  {
+  }),
+  browserTool({ tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true }),
+  browserTool({
     tool: BROWSER_TOOLS.GET_DOWNLOADS,
     description: "Lists the files that this session downloaded in the browser.",
-    args: { knownPaths },
+    ownArgs: { knownPaths },
     present: listedDownloads,
-  },
+  }),
 ];
 
-export function browserTools(browsers: Browsers): Tool[] {
-  return TOOLS.map(({ tool, args, asks, present, ...described }) => {
-    const name = tool.replace("browser_", "bm_");
-    return defineTool({
-      ...described,
+export const browserTools = (browsers: Browsers): Tool[] => TOOLS.map((toolIn) => toolIn(browsers));
+
+function browserTool<Name extends BrowserToolName>(described: BrowserTool<Name>): (browsers: Browsers) => Tool {
+  const { tool, args, ownArgs, asks, present, ...more } = described;
+  const name = tool.replace("browser_", "bm_");
+  return (browsers) =>
+    defineTool({
+      ...more,
       name,
       resultOrigin: "found",
-      args: openRecord({ ...args, storeId }),
+      args: openRecord({ ...args, ...ownArgs, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: asSeenNow(name, given, scope, browsers),
         async work() {
           const { run } = scope;
-          const { storeId, ...params } = given;
           await requireOpenable(given.url, given, scope);
           const seenUrl = addressMeantBy(name, given, run);
+          const seen: BrowserParams<"browser_snapshot"> = { seenUrl };
+          const params = { ...checked(browserCalls[tool].params, given), ...asks, ...seen };
           const needsSeenTab = seenUrl !== undefined;
-          return browsers.use(run, { storeId, needsSeenTab }, async (ask) => {
-            const use = () => ask(tool, { ...params, ...asks, ...(needsSeenTab && { seenUrl }) });
-            const answer = await onPageInReach({ tool, args: given, scope, ask }, use).catch((error) =>
-              adviseOn(error, run.say),
+          return browsers.use(scope, { storeId: given.storeId, needsSeenTab }, async (ask, noteOf) => {
+            const answer = await onPageInReach({ tool, args: given, scope, ask }, () => ask(tool, params)).catch(
+              (error) => adviseOn(error, run.say),
             );
-            return { ok: true, data: {}, ...(await present?.(answer, { ...scope, ask, params: given })) };
+            const shown = await present?.(answer, { ...scope, ask, params: given });
+            return { ok: true, ...shown, data: { ...(await noteOf()), ...shown?.data } };
           });
         },
       }),
     });
-  });
 }
 
-async function openedPage(answer: unknown, call: CallInProgress): Promise<Presented> {
+async function openedPage(answer: BrowserResult<"browser_navigate">, call: CallInProgress): Promise<Presented> {
   const { ask, params, run } = call;
   // The tab still shows what it showed.
-  if (isPlainObject(answer) && answer.isDownload) return { data: { url: params.url, isDownload: true } };
+  if (answer && "isDownload" in answer) return { data: { url: params.url, isDownload: true } };
   const page = await loadedPage(ask, run.say, checked(url.optional(), params.url));
   // It may have sent the tab on. What it reached is then taken away before any tool can read it.
   await requireOpenable(page.url, params, call).catch(async (refusal) => {
@@ -218,46 +224,51 @@ async function openedPage(answer: unknown, call: CallInProgress): Promise<Presen
   return { data: page };
 }
 
-async function savedScreenshot(answer: unknown, { run, outputFolder }: CallInProgress): Promise<Presented> {
-  const { screenshotData } = checked(openRecord({ screenshotData: nonEmptyText }), answer);
+async function savedScreenshot(
+  { screenshotData }: BrowserResult<"browser_screenshot">,
+  { run, outputFolder, params }: CallInProgress,
+): Promise<Presented> {
   const { now, newId } = run.services.surroundings;
   const time = localTimeOf(now()).replace(/[-:]/g, "").replace(" ", "-");
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
-  return { data: { screenshotPath }, files: [screenshotPath] };
+  return { data: { screenshotPath }, files: [screenshotPath], areForAgent: params.forUser !== true };
 }
 
-async function listedDownloads(answer: unknown, { ask, params, run }: CallInProgress): Promise<Presented> {
+async function listedDownloads(
+  answer: BrowserResult<"browser_get_downloads">,
+  { ask, params, run }: CallInProgress,
+): Promise<Presented> {
   const known = checked(knownPaths, params.knownPaths);
   const data = known ? await awaitedDownloads(answer, known, ask, run.signal) : answer;
   // It may read what it has downloaded.
-  for (const { savePath } of checked(DownloadList, data).downloads) if (savePath) noteReadable(savePath, run);
+  for (const { savePath } of data.downloads) if (savePath) noteReadable(savePath, run);
   return { data };
 }
 
 /** What a field holds by now, unless that is a password, or the address to which a click leads. */
-function toldAct(answer: unknown): Presented {
-  return { data: isPlainObject(answer) ? answer : {} };
+function toldAct(data: BrowserResult<"browser_click"> = {}): Presented {
+  return { data };
 }
 
 /** Without the pages' ids: whoever knows one can frame the browser's debugger for that tab, and open files with it. */
-function listedTabs(answer: unknown): Presented {
-  const tabs = checked(BrowserTabs, answer).map(({ pageId, ...tab }) => tab);
-  return { data: { tabs } };
+function listedTabs(tabs: BrowserResult<"browser_tabs">): Presented {
+  return { data: { tabs: tabs.map(({ pageId, ...tab }) => tab) } };
 }
 
 /**
  * A control is named by its index. Three hundred places would only fill the model's window. Later, of a long result only
  * the start is left, so what the page says comes before the details of its controls.
  */
-function seenPage(answer: unknown): Presented {
-  const { text, elements, ...page } = checked(PageWithControls, answer);
+function seenPage(answer: BrowserResult<"browser_snapshot">): Presented {
+  if (!("elements" in answer)) return { data: answer };
+  const { text, elements, ...page } = answer;
   return { data: { snapshot: { ...page, text, elements: elements.map(({ x, y, ...element }) => element) } } };
 }
 
-function textInPieces(answer: unknown, { params }: CallInProgress): Presented {
+function textInPieces(text: string, { params }: CallInProgress): Presented {
   const { offset, maxLength = USUAL_TEXT } = checked(TextPiece, params);
-  return { data: { text: pieceOf(typeof answer === "string" ? answer : "", { offset, length: maxLength }) } };
+  return { data: { text: pieceOf(text, { offset, length: maxLength }) } };
 }
 
 /** Under a key of its own, so that a page can't pass its value off as the path of a picture. */

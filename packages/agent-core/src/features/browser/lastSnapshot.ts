@@ -1,33 +1,21 @@
-import { check, DIRECT_RUNTIME_KEY, isPlainObject, openRecord, z } from "@korvane/protocol";
+import {
+  BrowserSnapshot,
+  ClickableElement,
+  check,
+  DIRECT_RUNTIME_KEY,
+  isPlainObject,
+  openRecord,
+  z,
+} from "@korvane/protocol";
 import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 
+/** As `bm_snapshot` tells the model of it. */
 const SnapshotData = openRecord({
-  snapshot: openRecord({
-    url: z.string(),
-    storeName: z.string().optional(),
-    elements: z.array(
-      openRecord({
-        index: z.number(),
-        role: z.string(),
-        name: z.string(),
-        row: z.string().optional(),
-        form: z.string().optional(),
-        submits: z.string().optional(),
-      }),
-    ),
-  }),
+  snapshot: BrowserSnapshot.extend({ elements: z.array(ClickableElement.omit({ x: true, y: true })) }),
 });
 export type SeenPage = z.infer<typeof SnapshotData>["snapshot"];
-
-/** What a click or a text would reach. */
-export const SeenThing = openRecord({
-  name: z.string(),
-  beside: z.string(),
-  isFrame: z.boolean().optional(),
-});
-export type SeenThing = z.infer<typeof SeenThing>;
 
 /** What this turn has last seen of the tab in which it works in that browser. */
 export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefined {
@@ -42,17 +30,21 @@ export function lastSnapshot(browser: string, run: ToolRun): SeenPage | undefine
 
 const LOCATING_TOOLS = ["bm_navigate", "bm_new_tab", "bm_switch_tab", "bm_snapshot"];
 
-/** Where this turn has last found its tab in that browser, be it seen or only opened. */
-export function lastAddress(browser: string, run: ToolRun): string | undefined {
+/** Where this turn, or whoever made the given calls, has last found its tab in that browser, be it seen or only opened. */
+export function lastAddress(
+  browser: string,
+  run: ToolRun,
+  calls = pastCallsIn(run.transcript.messages),
+): string | undefined {
   const { data } =
-    pastCallsIn(run.transcript.messages).findLast(
+    calls.findLast(
       ({ toolName, input, ok, data }) =>
         ok && LOCATING_TOOLS.includes(toolName) && !data.isDownload && browserOf(input, run) === browser,
     ) ?? {};
   return snapshotIn(data)?.url ?? (typeof data?.url === "string" ? data.url : undefined);
 }
 
-function snapshotIn(data: unknown): SeenPage | undefined {
+export function snapshotIn(data: unknown): SeenPage | undefined {
   const seen = check(SnapshotData, data);
   return seen.ok ? seen.value.snapshot : undefined;
 }

@@ -9,7 +9,7 @@ import { type Wording, wordingFor } from "../../ground/model/wording.ts";
 import { isDiskFull } from "../../ground/store/isDiskFull.ts";
 import type { Session } from "../../ground/store/Session.ts";
 import type { Task, TaskTable } from "../../ground/store/TaskTable.ts";
-import type { Turn } from "../../ground/store/Turn.ts";
+import { isAtWork, type Turn } from "../../ground/store/Turn.ts";
 import type { FeatureServices } from "../FeatureServices.ts";
 import type { Execution, ExecutionTable } from "./ExecutionTable.ts";
 import { missingFilesOf } from "./taskFiles.ts";
@@ -20,8 +20,6 @@ const MOST_AT_WORK = 3;
 const STOPS_BY_THE_APPLICATION = ["shutdown", "context_switch", "context_unload"];
 
 type Ending = Pick<Execution, "status"> & Partial<Execution>;
-
-const isAtWork = (turn: Turn | undefined) => turn?.status === "running" || turn?.status === "waiting";
 
 /** Takes each execution from "queued" through an ordinary turn to its end. */
 export class TaskRunner {

@@ -50,3 +50,5 @@ export const Turn = openRecord({
   endRefusedBy: orNull(nonBlankText),
 });
 export type Turn = z.infer<typeof Turn>;
+
+export const isAtWork = (turn: Turn | undefined) => turn?.status === "running" || turn?.status === "waiting";

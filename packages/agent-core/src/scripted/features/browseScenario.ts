@@ -1,16 +1,10 @@
-import { isPlainObject, openRecord, type ToolResultPart, z } from "@korvane/protocol";
-import { DownloadList } from "../../features/browser/awaitedDownloads.ts";
+import { browserCalls, check, isPlainObject, type ToolResultPart } from "@korvane/protocol";
+import { snapshotIn } from "../../features/browser/lastSnapshot.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { ModelChunk } from "../../ground/model/TurnModel.ts";
 import { answer, call, remark, type Scenario, type Scene } from "../Scene.ts";
 
 type Call = (name: string, args?: Record<string, unknown>) => ModelChunk;
-
-const Snapshot = openRecord({
-  url: z.string(),
-  title: z.string(),
-  elements: z.array(openRecord({ index: z.number(), role: z.string(), name: z.string() })),
-});
 
 const QUOTED_LENGTH = 400;
 const REPORT_LINK = /download|report|下载|报表|报告/i;
@@ -36,7 +30,7 @@ export const browse: Scenario = (scene) => {
       answer(say("That address is a file. The browser is downloading it.", "该地址是一个文件，浏览器正在下载。")),
     ];
   }
-  if (!read || !pictured) return [inBrowser("bm_get_text"), inBrowser("bm_screenshot")];
+  if (!read || !pictured) return [inBrowser("bm_get_text"), inBrowser("bm_screenshot", { forUser: true })];
 
   const report = storeId ? fetchReport(scene, later, inBrowser) : "";
   if (typeof report !== "string") return report;
@@ -50,9 +44,7 @@ export const browse: Scenario = (scene) => {
 function fetchReport({ say }: Scene, results: ToolResultPart[], inBrowser: Call): ModelChunk[] | string {
   const [looked, before, clicked, after] = results;
   if (!looked) return [inBrowser("bm_snapshot")];
-  const link = Snapshot.safeParse(dataOf(looked).snapshot).data?.elements.find(
-    ({ role, name }) => role === "link" && REPORT_LINK.test(name),
-  );
+  const link = snapshotIn(dataOf(looked))?.elements.find(({ role, name }) => role === "link" && REPORT_LINK.test(name));
   if (!link) return "";
   if (!before) return [inBrowser("bm_get_downloads")];
   if (!clicked) return [inBrowser("bm_click", { elementIndex: link.index })];
@@ -67,11 +59,12 @@ function fetchReport({ say }: Scene, results: ToolResultPart[], inBrowser: Call)
 }
 
 function savedPathsIn(listed: ToolResultPart): string[] {
-  return DownloadList.safeParse(dataOf(listed)).data?.downloads.flatMap(({ savePath }) => savePath ?? []) ?? [];
+  const list = check(browserCalls.browser_get_downloads.result, dataOf(listed));
+  return list.ok ? list.value.downloads.flatMap(({ savePath }) => savePath ?? []) : [];
 }
 
 function opening({ say }: Scene, opened: ToolResultPart): string {
-  const shown = Snapshot.safeParse(dataOf(opened).snapshot).data;
+  const shown = snapshotIn(dataOf(opened));
   const name = plainly(shown?.title || shown?.url || textIn(opened, "title") || textIn(opened, "url"), 80);
   const { errorStatus, stillLoading } = dataOf(opened);
   if (errorStatus) {

@@ -5,13 +5,14 @@ import {
   type BrowserBridgeFailure,
   type BrowserBridgeMessage,
   type BrowserBridgePortAnswer,
+  type BrowserResult,
   BrowserToolCancel,
   BrowserToolRequest,
+  browserCalls,
   check,
   checked,
   isPlainObject,
   LIST_STORES,
-  RuntimeTarget,
   runtimeStoreKey,
   targetFromStoreId,
 } from "@korvane/protocol";
@@ -19,7 +20,7 @@ import type { HelperProcess, Port } from "@korvane/shell";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import { runBrowserTool } from "./runBrowserTool.ts";
-import { browsableUrl } from "./ToolParams.ts";
+import { browsableUrl } from "./WebPageRule.ts";
 
 /** Serves the agent's ports to the browser tools. Requests run side by side, and are answered as they end. */
 export class BrowserBridge {
@@ -31,7 +32,7 @@ export class BrowserBridge {
   constructor(
     private readonly manager: BrowserModeManager,
     private readonly createChannel: () => [Port, Port],
-    private readonly listStores: () => Promise<unknown>,
+    private readonly listStores: () => Promise<BrowserResult<typeof LIST_STORES>>,
   ) {
     manager.eventListeners.add((event) => {
       if (event.type === "runtime:launching") this.pushEvent("runtime-launching", { target: event.target });
@@ -85,7 +86,7 @@ export class BrowserBridge {
 
   private async serve(port: Port, { requestId, target, tool, params }: BrowserToolRequest): Promise<void> {
     if (tool === BROWSER_TOOLS.RUNTIME_OPEN) {
-      const opened = checked(RuntimeTarget, params);
+      const opened = checked(browserCalls[tool].params, params);
       if (opened.kind === "direct" && opened.url) browsableUrl(opened.url);
       await this.manager.openRuntime(opened, "agent_auto_open");
       return post(port, { requestId, ok: true, result: null });

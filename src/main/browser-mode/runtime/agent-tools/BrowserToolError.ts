@@ -15,6 +15,10 @@ export class BrowserToolError extends Error {
   }
 }
 
+export function refuse(message: string): never {
+  throw new BrowserToolError("TOOL_PARAM_INVALID", message);
+}
+
 export function throwIfCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new DOMException("Browser Mode operation cancelled", "AbortError");
 }

@@ -1,10 +1,15 @@
-import { type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
+import {
+  type BrowserParams,
+  type BrowserResult,
+  type PageInfo,
+  type RuntimeTarget,
+  runtimeStoreKey,
+} from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
-import type { NativeCdpBrowser, PageInfo } from "../devtools/NativeCdpBrowser.ts";
+import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
-import { BrowserToolError } from "./BrowserToolError.ts";
-import { refuse } from "./ToolParams.ts";
+import { BrowserToolError, refuse } from "./BrowserToolError.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -76,22 +81,23 @@ export class ToolPages {
   }
 
   /** In a tab of its own, unless it turns out to be a download: that leaves no tab behind. */
-  async openInNewTab(url: string, isBehind = false): Promise<{ pageId: string } | { isDownload: true }> {
+  async openInNewTab(url: string, isBehind = false): Promise<BrowserResult<"browser_new_tab">> {
     const { browser, livePages } = this.parts;
     const previous = this.chosenPageId;
     const pageId = await this.open(isBehind);
     if (url === "about:blank") return { pageId };
-    const reached = await this.navigate(pageId, url).catch((error) => {
-      // The tab is there, however long its shop takes to answer. Whoever didn't know it would leave one behind with each try.
-      if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
-    });
-    if (reached !== "download") return { pageId };
+    // Whoever didn't know of the tab would leave one behind with each try. However long its shop takes to answer, it is there.
+    const reached = await this.navigate(pageId, url).catch((error: unknown) =>
+      browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT" ? "page" : { error },
+    );
+    if (reached === "page") return { pageId };
     // The browser would go on to the tab beside the one that closes.
     if (previous && this.chosenPageId === pageId) {
       await browser.activatePage(previous).catch(() => {});
       livePages.choosePage(this.storeKey, previous);
     }
     if (previous || this.ownPageId) await browser.closePage(pageId);
+    if (reached !== "download") throw reached.error;
     return { isDownload: true };
   }
 
@@ -100,16 +106,30 @@ export class ToolPages {
     return pageId === this.ownPageId && pageId === this.chosenPageId;
   }
 
-  /** Behind the one in front, with the same address: the person may be in the middle of something there. */
-  async openLikeInFront() {
-    const { pageId, url } = await this.currentPage();
-    return this.openInNewTab(await this.parts.browser.addressToGoOn(pageId).catch(() => url), true);
+  /**
+   * For the agent's next piece of work: the tab that its last one has left, if anything was pressed or typed there, since a
+   * page that is loaded anew would lose that. Else a new one behind, at the last address, or like the one in front.
+   */
+  async goOn(leftId: string | undefined, lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
+    const { browser } = this.parts;
+    const left = (await this.list()).find(({ pageId }) => pageId === leftId);
+    if (left) {
+      const { pageId } = left;
+      // A page that waits for an answer can't tell.
+      const { open } = await browser.dialogs.watch(pageId);
+      const standsSince = open ? undefined : await browser.usedSince(pageId).catch(() => undefined);
+      if (open || standsSince) return { pageId, standsSince };
+    }
+    const url = left?.url || lastUrl;
+    if (url) return this.openInNewTab(url, true);
+    const inFront = await this.currentPage();
+    return this.openInNewTab(await browser.addressToGoOn(inFront.pageId).catch(() => inFront.url), true);
   }
 
   /** Without a choice to the one in front. */
-  async switchTo(choice: TabChoice, staysBehind: boolean): Promise<{ pageId: string }> {
+  async switchTo(choice: BrowserParams<"browser_switch_tab">): Promise<{ pageId: string }> {
     const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
-    if (!staysBehind) {
+    if (!choice.isBehind) {
       await this.parts.browser.activatePage(pageId);
       this.parts.livePages.choosePage(this.storeKey, pageId);
     }
@@ -117,16 +137,17 @@ export class ToolPages {
   }
 
   /** Without a choice the last one. */
-  async close(choice: TabChoice): Promise<void> {
+  async close(choice: BrowserParams<"browser_close_tab">): Promise<void> {
     const pages = await this.list();
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
+    if (choice.isTidyingUp && this.parts.livePages.hasBeenInFront(page.pageId)) refuse("the user has been there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const { browser } = this.parts;
     const dialogs = await browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await dialogs.dismiss();
-    const isInUse = () => browser.mayHoldTypedText(page.pageId);
+    const isInUse = () => browser.mayHoldTypedText(page.pageId, choice.isTidyingUp);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);
@@ -145,7 +166,7 @@ export class ToolPages {
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
   }
 
-  private async find({ pageId, index }: TabChoice): Promise<PageInfo | undefined> {
+  private async find({ pageId, index }: BrowserParams<"browser_close_tab">): Promise<PageInfo | undefined> {
     const pages = await this.list();
     if (!pageId && index !== undefined) return pages[index];
     return pages.find((page) => (pageId ? page.pageId === pageId : page.active));
@@ -169,10 +190,4 @@ export class ToolPages {
   private get worksInFront(): boolean {
     return !this.ownPageId || !this.chosenPageId || this.ownPageId === this.chosenPageId;
   }
-}
-
-/** The id holds; a place in the list may be another tab's by now. */
-export interface TabChoice {
-  pageId?: string;
-  index?: number;
 }

@@ -1,9 +1,12 @@
 import { isAgentBrowsableUrl, websiteOf } from "@korvane/protocol";
-import { BrowserToolError } from "./BrowserToolError.ts";
-import { browsableUrl, refuse } from "./ToolParams.ts";
+import { BrowserToolError, refuse } from "./BrowserToolError.ts";
 
 const NO_WEB_PAGE = "this tab shows no web page; open an http or https address first";
 const ELSEWHERE = "the tab shows another website than was seen there, and nothing was done; take a new snapshot";
+
+export function browsableUrl(url: string): string {
+  return isAgentBrowsableUrl(url) ? url : refuse("url must be an http or https address");
+}
 
 /** Which pages the tools may open, read and work. A script in a local file or in the browser's own pages could do anything. */
 export class WebPageRule {

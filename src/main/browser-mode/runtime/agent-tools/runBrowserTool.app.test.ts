@@ -174,7 +174,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   // So do the tabs that it opens, one of which begins where the person is.
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   await ask("browser_new_tab", { url: "https://shop.test/new", isBehind: true }, own);
-  const like = Object(await ask("browser_new_tab", { isLikeInFront: true, isBehind: true }));
+  const like = Object(await ask("browser_new_tab", { goesOn: true, isBehind: true }));
   expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
   expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));
@@ -218,6 +218,41 @@ test("a link to a new tab opens in this one, unless the person or the agent has 
     await expect.poll(() => evaluate("document.querySelector('input')?.value")).toBe("");
   }
   expect(await click()).toBe(pageId);
+});
+
+test.each(["behind", "in front"])("a tab %s is gone on with where it was used since it was loaded", async (place) => {
+  const { ask, manager } = await onForm();
+  const { browser } = chromium;
+  sites.serve("https://shop.test/list", `<a href="/form">Form</a><input type="search"><input>`);
+  const { pageId } = Object(await ask("browser_new_tab", { url: "https://shop.test/list", isBehind: true }));
+  const own = { ...DIRECT, pageId };
+  const goOn = () => ask("browser_new_tab", { goesOn: true, isBehind: true, leftId: pageId });
+  const expectNew = async (path: string) => {
+    const opened = Object(await goOn());
+    expect(opened.pageId).not.toBe(pageId);
+    await expect.poll(() => browser.evaluate(opened.pageId, "location.pathname")).toBe(path);
+    await browser.closePage(opened.pageId);
+  };
+  const tidyUp = () => ask("browser_close_tab", { pageId, isTidyingUp: true });
+  await ask("browser_snapshot", {}, own);
+  await expectNew("/list");
+  if (place === "in front") {
+    await browser.activatePage(pageId);
+    manager.pages.choosePage("__direct__", pageId);
+  }
+  await ask("browser_type", { elementIndex: 2, text: "Dear Ann" }, own);
+  await expect(tidyUp()).rejects.toThrow("stays open");
+  await ask("browser_click", { elementIndex: 0 }, own);
+  await expectNew("/form");
+  await ask("browser_snapshot", {}, own);
+  await ask("browser_click", { elementIndex: 1 }, own);
+  expect(await goOn()).toEqual({ pageId, standsSince: expect.any(Number) });
+  if (place === "in front") manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  if (place === "in front") await expect(tidyUp()).rejects.toThrow("the user has been there");
+  else await tidyUp();
+  const isOpen = (await browser.listPages()).some((page) => page.pageId === pageId);
+  expect(isOpen).toBe(place === "in front");
+  if (isOpen) await browser.closePage(pageId);
 });
 
 test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
@@ -293,7 +328,7 @@ test("a tab whose shop doesn't answer is told, and can be closed, as one that a 
   expect([silent.length, await browser.listPages()]).toEqual([2, before]);
 });
 
-test("opening a download succeeds, leaves no tab behind, and leads back to the page that was in front", async () => {
+test("opening a download succeeds, leaves no tab behind, as an address that fails, and leads back to the page that was in front", async () => {
   const url = sites.serve("https://shop.test/report.csv", (_request, response) =>
     response.setHeader("content-disposition", "attachment").end("a,b"),
   );
@@ -305,6 +340,7 @@ test("opening a download succeeds, leaves no tab behind, and leads back to the p
   manager.pages.setActivePage({ storeId: "__direct__", pageId });
   expect(await ask("browser_navigate", { url })).toEqual({ isDownload: true });
   expect(await ask("browser_new_tab", { url })).toEqual({ isDownload: true });
+  await expect(ask("browser_new_tab", { url: "https://shop.test:1/" })).rejects.toThrow("ERR_UNSAFE_PORT");
   const left = [{ title: "Form" }, { pageId, active: true }, { pageId: beside }];
   await expect.poll(() => ask("browser_tabs")).toMatchObject(left);
   await expect.poll(() => browser.evaluate(pageId, "document.visibilityState")).toBe("visible");

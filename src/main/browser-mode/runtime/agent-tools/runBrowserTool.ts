@@ -1,16 +1,26 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { BROWSER_TOOLS, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  type BrowserCallName,
+  type BrowserParams,
+  type BrowserResult,
+  browserCalls,
+  check,
+  checked,
+  isPlainObject,
+  type RuntimeTarget,
+  runtimeStoreKey,
+  type SeenThing,
+} from "@korvane/protocol";
 import { BrowserModeError, browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
-import type { SeenThing } from "../devtools/pages/reading/pageAnswers.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, type SeenPoint } from "../devtools/pages/reading/pageScriptTerms.ts";
-import { BrowserToolError, throwIfCancelled } from "./BrowserToolError.ts";
+import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/reading/pageScriptTerms.ts";
+import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
 import { ToolPages } from "./ToolPages.ts";
-import { ToolParams } from "./ToolParams.ts";
 import { needsAnswer, tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
 
@@ -22,28 +32,33 @@ export interface BrowserToolCall {
   signal?: AbortSignal;
 }
 
-interface ToolScope extends Omit<BrowserToolCall, "params"> {
+interface ToolScope<Name extends BrowserCallName = BrowserCallName> extends Omit<BrowserToolCall, "params"> {
   manager: BrowserModeManager;
   launcher: NativeLayer["launcher"];
   browser: NativeCdpBrowser;
   pages: ToolPages;
   rule: WebPageRule;
-  params: ToolParams;
+  params: BrowserParams<Name>;
 }
 
-type ToolWork = (scope: ToolScope) => unknown;
+/** The others don't need a browser that runs. */
+type PageTool = Exclude<BrowserCallName, "stores:list" | "runtime:open" | "runtime:close" | "browser_hide_overlay">;
+type ToolWork<Name extends BrowserCallName> = (
+  scope: ToolScope<Name>,
+) => BrowserResult<Name> | Promise<BrowserResult<Name>>;
 
 const TEXT_LENGTH = 5000;
 const WAIT_TIMEOUT_MS = 10_000;
 const WAIT_PAUSE_MS = 100;
 
 /** Launches the browser first when it is idle. One that is launching or closing is not waited for. */
-export async function runBrowserTool(manager: BrowserModeManager, call: BrowserToolCall): Promise<unknown> {
+export async function runBrowserTool(manager: BrowserModeManager, given: BrowserToolCall): Promise<unknown> {
+  const call = { ...given, params: isPlainObject(given.params) ? given.params : {} };
   throwIfCancelled(call.signal);
   // The end of a run must not bring back a browser that the person has closed.
   if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) {
     manager.setTargetIdle(call.target);
-    const isDone = new ToolParams(call.params).flag("isDone");
+    const { isDone } = checked(browserCalls[call.tool].params, call.params);
     return isDone ? (await manager.getCdpBrowser(call.target))?.leaveFields() : undefined;
   }
   const hasLaunched = await manager.ensureRunning(call.target);
@@ -69,12 +84,9 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   const { launcher } = await manager.native.load();
   // A browser that was still starting has been waited for, and the user may have stopped meanwhile.
   throwIfCancelled(signal);
-  const params = new ToolParams(call.params);
   launcher.activateSession(target);
   const pageId = target.pageId ?? manager.pages.activePageRegistry.get(runtimeStoreKey(target));
-  launcher.markDownloadFromAgentAction({ ...target, pageId }, tool, params.record);
-  const work = Object.hasOwn(TOOLS, tool) ? TOOLS[tool] : undefined;
-  if (!work) throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
+  launcher.markDownloadFromAgentAction({ ...target, pageId }, tool, call.params);
   const onOpened = (pageId: string) => {
     // What opens there may turn out to be a download.
     launcher.markDownloadFromAgentAction({ ...target, pageId }, BROWSER_TOOLS.NAVIGATE, {});
@@ -82,47 +94,70 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
   const pages = new ToolPages({ browser, livePages: manager.pages, target, onOpened });
   const rule = new WebPageRule(manager.getBrowserServerPort());
   try {
-    return await work({ ...call, manager, launcher, browser, pages, rule, params });
+    if (!isPageTool(tool)) {
+      throw new BrowserToolError("TOOL_RUNTIME_ERROR", `tool '${tool}' not implemented in CDP runtime`);
+    }
+    return await carryOut(tool, call.params, { ...call, manager, launcher, browser, pages, rule });
   } catch (error) {
     return tellHoldUp(error, browser.dialogs, pageId);
   }
 }
 
-type PageWork = (pageId: string, scope: ToolScope, act: Act) => unknown;
-interface PageUse {
-  choosePage?(scope: ToolScope): string;
-  presses?: boolean;
+const isPageTool = (tool: string): tool is keyof typeof TOOLS => Object.hasOwn(TOOLS, tool);
+
+async function carryOut<Name extends PageTool>(tool: Name, given: unknown, scope: Omit<ToolScope, "params">) {
+  const params = check(browserCalls[tool].params, given);
+  if (params.ok) return TOOLS[tool]({ ...scope, params: params.value });
+  // A browser without a page gets one all the same.
+  await scope.pages.currentPage();
+  const [issue] = params.issues;
+  return refuse(`${issue?.path} ${issue?.message}`);
+}
+
+type PageWork<Name extends BrowserCallName> = (
+  pageId: string,
+  scope: ToolScope<Name>,
+  act: Act,
+) => Promise<BrowserResult<Name>>;
+interface PageUse<Params> {
+  choosePage?(params: Params): string;
+  /** Of a press: what it is to reach. */
+  aim?(params: Params): Aim;
   /** Of an act: how much later the page may begin to fetch what comes of it. */
   fetchesWithin?: number;
+  isLook?(params: Params): boolean | undefined;
 }
 
 /** Every tool that reads a page or works in it goes through here. Without a choice it is the current page. */
-function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse = {}): ToolWork {
+function onPage<Name extends BrowserCallName>(
+  work: PageWork<Name>,
+  { choosePage, aim, fetchesWithin, isLook }: PageUse<BrowserParams<Name>> = {},
+): ToolWork<Name> {
   return async (scope) => {
-    const { browser, pages, rule } = scope;
-    const { pageId, url } = await (choosePage ? pages.describe(choosePage(scope)) : pages.currentPage());
+    const { browser, pages, rule, params } = scope;
+    const { pageId, url } = await (choosePage ? pages.describe(choosePage(params)) : pages.currentPage());
     rule.assertWebPage(url);
     await browser.awakePages.wake(pageId, pages.isInFront(pageId));
-    if (presses) await browser.sidePanelStands;
+    if (aim) await browser.sidePanelStands;
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open?.isTold && !needsAnswer(dialogs.open)) {
       // The page then goes on, perhaps to another address.
       await browser.requests.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
     }
     // Where the page is, it knows at any time.
-    const asksPlace = scope.params.flag("isLook");
-    if (presses) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope));
+    const asksPlace = isLook?.(params) ?? false;
+    if (aim) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope, aim(params)));
     // The work itself tells of a dialog: nothing has been done yet.
     else if (!asksPlace) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
     const isAct = fetchesWithin !== undefined && !asksPlace;
     // Only of a press it is known when the page has got it.
-    const act: Act = { isDone: !presses };
+    const act: Act = { isDone: !aim };
     const outcome = { act: isAct ? act : undefined, isQuiet: asksPlace };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
-    if (result !== undefined && !presses) rule.assertWebPage((await pages.describe(pageId)).url);
+    if (result !== undefined && !aim) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
   };
 }
@@ -130,21 +165,24 @@ function onPage(work: PageWork, { choosePage, presses, fetchesWithin }: PageUse 
 /** Most pages begin at once. */
 const ACTS = { fetchesWithin: 50 };
 /** Many pages wait for a further tick, and longer for a further letter, before they begin to search. */
-const PRESSES = { presses: true, fetchesWithin: 350 };
-const TYPES = { presses: true, fetchesWithin: 700 };
+const PRESSES = { fetchesWithin: 350 };
+const TYPES = { fetchesWithin: 700 };
 
 /** A click on what takes a file would open the system's dialog in front of the person. */
-function clicking(work: (...use: Parameters<PageWork>) => Promise<unknown>): ToolWork {
-  return onPage(async (pageId, scope, act) => {
-    const dialogs = await scope.browser.dialogs.watch(pageId);
-    return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act)));
-  }, PRESSES);
+function clicking<Name extends "browser_click" | "browser_click_by_coordinates">(work: PageWork<Name>): ToolWork<Name> {
+  return onPage<Name>(
+    async (pageId, scope, act) => {
+      const dialogs = await scope.browser.dialogs.watch(pageId);
+      return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act)));
+    },
+    { ...PRESSES, aim: (params) => ({ ...params, isPress: true }) },
+  );
 }
 
-const TOOLS: Record<string, ToolWork> = {
+const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   async [BROWSER_TOOLS.NAVIGATE]({ browser, pages, rule, params, signal }) {
     const { pageId } = await pages.currentPage();
-    const url = rule.openable(params.requiredString("url"));
+    const url = rule.openable(params.url);
     const dialogs = await browser.dialogs.watch(pageId);
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await dialogs.dismiss();
@@ -153,71 +191,68 @@ const TOOLS: Record<string, ToolWork> = {
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
     const isNeeded = () => browser.mayHoldTypedText(pageId);
-    if (params.flag("sparesTypedText") && (await unlessDialogOpens(dialogs, isNeeded))) {
-      return pages.openInNewTab(url, true);
-    }
+    if (params.sparesTypedText && (await unlessDialogOpens(dialogs, isNeeded))) return pages.openInNewTab(url, true);
     const leave = () => pages.stayIfAsked(dialogs, () => pages.navigate(pageId, url));
     const reached = await unlessDialogOpens(dialogs, leave, { act: { isDone: true } });
     return reached === "download" ? { isDownload: true } : undefined;
   },
   // With a target it tells only of that, and the last snapshot stays the one that counts.
-  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope) => {
-    const { browser, manager, target } = scope;
-    const seen = await lookAtTarget(pageId, scope);
-    return seen ?? { ...(await browser.snapshot(pageId)), ...manager.storeNameOf(target) };
+  [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope): Promise<BrowserResult<"browser_snapshot">> => {
+    const { browser, manager, target, params } = scope;
+    const seen = await lookAtTarget(pageId, scope, params);
+    return seen ?? { ...(await browser.snapshot(pageId)), storeName: manager.storeNameOf(target) };
   }),
   [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
     async (pageId, { browser }) => (await browser.snapshot(pageId)).elements,
   ),
-  [BROWSER_TOOLS.CLICK]: clicking((pageId, { browser, params }, act) => {
-    const [index, clicks] = [params.requiredNumber("elementIndex"), params.number("clickCount")];
-    return browser.click(pageId, index, params.mouseButton(), clicks, act);
-  }),
-  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking((pageId, { browser, params }, act) => {
-    const { x, y, seenUrl } = seenPoint(params);
-    return browser.clickByCoordinates(pageId, x, y, seenUrl, act);
-  }),
-  [BROWSER_TOOLS.TYPE]: onPage((pageId, { browser, rule, params }, act) => {
-    const [index, text] = [params.requiredNumber("elementIndex"), params.requiredString("text")];
-    // Since the last look, whoever has opened this tab may have led it elsewhere.
-    const guarded = (script: string) => rule.guarded(script, params.string("seenUrl"));
-    return browser.type(pageId, index, text, params.flag("submit"), guarded, act);
-  }, TYPES),
-  [BROWSER_TOOLS.SCROLL]: onPage((pageId, { browser, params }) => {
-    const elementIndex = params.number("elementIndex");
-    const direction = params.string("direction");
+  [BROWSER_TOOLS.CLICK]: clicking((pageId, { browser, params }, act) =>
+    browser.click(pageId, params.elementIndex, params.button, params.clickCount, act),
+  ),
+  [BROWSER_TOOLS.CLICK_BY_COORDINATES]: clicking((pageId, { browser, params }, act) =>
+    browser.clickByCoordinates(pageId, params.x, params.y, params.seenUrl, act),
+  ),
+  [BROWSER_TOOLS.TYPE]: onPage(
+    (pageId, { browser, rule, params: { elementIndex, text, submit, seenUrl } }, act) => {
+      // Since the last look, whoever has opened this tab may have led it elsewhere.
+      const guarded = (script: string) => rule.guarded(script, seenUrl);
+      return browser.type(pageId, elementIndex, text, submit, guarded, act);
+    },
+    { ...TYPES, aim: (params) => ({ ...params, isPress: params.submit }) },
+  ),
+  [BROWSER_TOOLS.SCROLL]: onPage(async (pageId, { browser, params }) => {
+    const { direction, deltaX = 0, deltaY = 300, elementIndex } = params;
     if (direction && elementIndex === undefined) return browser.scrollByScreen(pageId, direction === "up" ? -1 : 1);
-    return browser.scroll(pageId, params.number("deltaX") ?? 0, params.number("deltaY") ?? 300, elementIndex);
+    await browser.scroll(pageId, deltaX, deltaY, elementIndex);
   }, ACTS),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
-  [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, rule, params }) => {
-    const [script, seenUrl] = [params.requiredString("expression"), params.string("seenUrl")];
-    // A page can read the functions that a script declares, even when that is refused.
-    if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
-    return browser.evaluate(pageId, rule.guarded(script, seenUrl));
-  }, ACTS),
+  [BROWSER_TOOLS.EVALUATE]: onPage(
+    async (pageId, { browser, rule, params: { expression, seenUrl } }) => {
+      // A page can read the functions that a script declares, even when that is refused.
+      if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
+      return browser.evaluate(pageId, rule.guarded(expression, seenUrl));
+    },
+    { ...ACTS, isLook: ({ isLook }) => isLook },
+  ),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(
     async (pageId, scope) => {
       const text = await readText(pageId, scope);
       return { ...(await scope.pages.describe(pageId)), text };
     },
-    { choosePage: ({ params }) => params.requiredString("pageId") },
+    { choosePage: ({ pageId }) => pageId },
   ),
   [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
-  [BROWSER_TOOLS.NEW_TAB]: ({ pages, rule, params }) =>
-    params.flag("isLikeInFront")
-      ? pages.openLikeInFront()
-      : pages.openInNewTab(rule.openable(params.string("url") || "about:blank"), params.flag("isBehind")),
-  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
-    const [pageId, isBehind] = [params.string("pageId"), params.flag("isBehind")];
-    // Whoever stays behind can go to the one in front.
-    const index = pageId || isBehind ? params.number("index") : params.requiredNumber("index");
-    return pages.switchTo({ pageId, index }, isBehind);
+  [BROWSER_TOOLS.NEW_TAB]({ pages, rule, params: { url, isBehind, goesOn, leftId } }) {
+    const address = url && rule.openable(url);
+    return goesOn ? pages.goOn(leftId, address) : pages.openInNewTab(address || "about:blank", isBehind);
   },
-  [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) =>
-    pages.close({ pageId: params.string("pageId"), index: params.number("index") }),
+  [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
+    // Whoever stays behind can go to the one in front.
+    if (!params.pageId && !params.isBehind && params.index === undefined) refuse("index is required");
+    return pages.switchTo(params);
+  },
+  [BROWSER_TOOLS.CLOSE_TAB]: ({ pages, params }) => pages.close(params),
   [BROWSER_TOOLS.SHOW_OVERLAY]: ({ manager, target }) => manager.setTargetBusy(target),
   [BROWSER_TOOLS.GET_DOWNLOADS]: ({ launcher, target }) => ({
     downloads: launcher.getDownloads(runtimeStoreKey(target)),
@@ -228,32 +263,33 @@ const TOOLS: Record<string, ToolWork> = {
   }),
 };
 
+/** What a press or a text is to reach. Without an element and a point: nothing. */
+type Aim = BrowserParams<"browser_snapshot">;
+
 /** Fails when a click or a text would reach something else than the agent has seen. */
 async function lookAtTarget(
   pageId: string,
-  { browser, rule, tool, params }: ToolScope,
+  { browser, rule }: Pick<ToolScope, "browser" | "rule">,
+  { elementIndex, x, y, isPress = false, beside, seenUrl }: Aim,
 ): Promise<SeenThing | undefined> {
-  if (tool === BROWSER_TOOLS.TYPE) params.requiredString("text");
-  const elementIndex = params.number("elementIndex");
-  const isPress = tool === BROWSER_TOOLS.CLICK || params.flag("submit") || params.flag("isPress");
-  if (elementIndex === undefined && params.number("x") === undefined) return undefined;
-  const target = elementIndex === undefined ? seenPoint(params) : { elementIndex, isPress };
-  const seen = await browser.describeTarget(pageId, { ...target, beside: params.string("beside") });
+  const point = x !== undefined && y !== undefined && { x, y, seenUrl };
+  const target = elementIndex === undefined ? point : { elementIndex, isPress };
+  if (!target) return undefined;
+  const seen = await browser.describeTarget(pageId, { ...target, beside });
   // All that was the page's own word.
-  await browser.evaluate(pageId, rule.guarded("", params.string("seenUrl")));
+  await browser.evaluate(pageId, rule.guarded("", seenUrl));
   return seen;
 }
 
-function seenPoint(params: ToolParams): SeenPoint {
-  return { x: params.requiredNumber("x"), y: params.requiredNumber("y"), seenUrl: params.string("seenUrl") };
+function readText(
+  pageId: string,
+  { browser, params }: ToolScope<"browser_get_text" | "browser_get_page_content">,
+): Promise<string> {
+  return browser.getText(pageId, params.maxLength ?? TEXT_LENGTH);
 }
 
-function readText(pageId: string, { browser, params }: ToolScope): Promise<string> {
-  return browser.getText(pageId, params.number("maxLength") ?? TEXT_LENGTH);
-}
-
-async function takeScreenshot(pageId: string, { browser, params, signal }: ToolScope) {
-  const capture = () => browser.screenshot(pageId, params.flag("fullPage"));
+async function takeScreenshot(pageId: string, { browser, params, signal }: ToolScope<"browser_screenshot">) {
+  const capture = () => browser.screenshot(pageId, params.fullPage);
   const screenshotData = await capture().catch(async (error) => {
     if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
     throwIfCancelled(signal);
@@ -265,9 +301,12 @@ async function takeScreenshot(pageId: string, { browser, params, signal }: ToolS
 }
 
 /** Waits for the element to be in the page, visible or not. */
-async function waitForElementIndex(pageId: string, { browser, params, signal }: ToolScope): Promise<void> {
-  const index = params.requiredNumber("elementIndex");
-  const deadline = performance.now() + (params.number("timeoutMs") ?? WAIT_TIMEOUT_MS);
+async function waitForElementIndex(
+  pageId: string,
+  { browser, params, signal }: ToolScope<"browser_wait">,
+): Promise<void> {
+  const { elementIndex: index, timeoutMs = WAIT_TIMEOUT_MS } = params;
+  const deadline = performance.now() + timeoutMs;
   const isPresent = `document.querySelector('[${ELEMENT_INDEX_ATTRIBUTE}="${index}"]') !== null`;
   while (performance.now() < deadline) {
     throwIfCancelled(signal);

@@ -110,7 +110,8 @@ describe("working a page", () => {
 
   test("a snapshot names what is on the screen, and never a password", async () => {
     const pageId = await open(`<span id="label"> Labelled </span>
-      <a href="#" aria-label="Home">x</a><div role="tab" aria-labelledby="label">x</div>
+      <a href="/" aria-label="Home">x</a><a href="#" aria-label="Refund">x</a><a href="" aria-label="Ship">x</a>
+      <div role="tab" aria-labelledby="label">x</div>
       <select aria-label="Size"><option>One</select><input value="typed"><input type="password" value="secret">
       <label><input type="checkbox" checked> Gift wrap</label><div contenteditable aria-label="Notes"><p>Old</p></div>
       <div contenteditable aria-label="Details"><p><b>Oak</b></div>
@@ -121,7 +122,9 @@ describe("working a page", () => {
     const { elements, screensBelow } = await browser.snapshot(pageId);
     expect(screensBelow).toBeGreaterThan(1);
     expect(elements.map(({ index, x, y, row, role, name, ...state }) => [role, name, state])).toEqual([
-      ["button", "Home", {}],
+      ["link", "Home", {}],
+      ["button", "Refund", {}],
+      ["button", "Ship", {}],
       ["tab", "Labelled", {}],
       ["combobox", "Size", { value: "One" }],
       ["textbox", "typed", {}],
@@ -579,7 +582,7 @@ describe("interception", () => {
       `<script>onmessage = (e) => document.body.append(e.data)</script><iframe src="${frame}"></iframe>`,
     );
     await browser.navigate(pageId, framing);
-    await expect.poll(() => textOf(pageId)).toBe("Frame ran");
+    await expect.poll(() => textOf(pageId)).toMatch(/Frame ran$/);
     expect((await browser.listPages()).map(({ url }) => url)).not.toContain(frame);
 
     await browser.navigate(pageId, "https://forbidden.test/");

@@ -1,6 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { ExtensionRuntime, PluginAutofillBootstrap } from "@korvane/protocol";
-import { anyFields } from "@korvane/protocol";
+import {
+  anyFields,
+  type DoneInPage,
+  type ExtensionRuntime,
+  type PageInfo,
+  PageSnapshot,
+  type PluginAutofillBootstrap,
+  type SeenThing,
+} from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
@@ -14,7 +21,7 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/handling/AwakePages.ts";
-import { type Act, type MouseButton, sendClicksAtAim, type TypedText, typeInto } from "./pages/handling/inputEvents.ts";
+import { type Act, type MouseButton, sendClicksAtAim, typeInto } from "./pages/handling/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/handling/installDownloadObserver.ts";
 import { interceptRequests, type RequestHandlers } from "./pages/handling/interceptors.ts";
 import { isTrueInAnyFrame } from "./pages/handling/isTrueInAnyFrame.ts";
@@ -24,14 +31,7 @@ import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from 
 import { pictureClip } from "./pages/handling/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/handling/virtualAuthenticator.ts";
 import { noteWheelBoxes } from "./pages/handling/wheelBoxes.ts";
-import {
-  type PageSnapshot,
-  type Point,
-  PointAnswer,
-  type SeenThing,
-  SeenThingAnswer,
-  SnapshotAnswer,
-} from "./pages/reading/pageAnswers.ts";
+import { type Point, PointAnswer, SeenThingAnswer } from "./pages/reading/pageAnswers.ts";
 import type { PageActions } from "./pages/reading/pageScriptTerms.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
@@ -40,14 +40,6 @@ import { NativeRuntimeMonitor, type NativeRuntimeMonitorOptions } from "./target
 import { OpeningPages } from "./targets/OpeningPages.ts";
 import { withBarePageSession, withPageSession } from "./targets/sessions.ts";
 import { getPageTargets, PageTarget } from "./targets/targetInfo.ts";
-
-export interface PageInfo {
-  pageId: string;
-  index: number;
-  url: string;
-  title: string;
-  active: boolean;
-}
 
 export interface NativeCdpBrowserOptions {
   /** Where the security-check page and its API are served. */
@@ -187,7 +179,7 @@ export class NativeCdpBrowser {
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
     // A page that is only just coming can't tell its address.
-    const isShown = url.includes("#") && new URL(url).href === (await this.findEntry(pageId).catch(() => {}))?.url;
+    const isShown = url.includes("#") && new URL(url).href === (await this.findCommittedUrl(pageId).catch(() => {}));
     if (isShown) {
       // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
@@ -204,18 +196,24 @@ export class NativeCdpBrowser {
   }
 
   /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
-  async mayHoldTypedText(pageId: string): Promise<boolean> {
-    const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
+  async mayHoldTypedText(pageId: string, countsAgents = false): Promise<boolean> {
+    const question = { inPage: pageActionScript("holdsTypedText", countsAgents), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
-    return holdsText ?? !["about:blank", ""].includes(String((await this.findEntry(pageId))?.url));
+    return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
   }
 
-  /** Of the tab's history. Its address is empty in a tab that a page has opened, until its own page has come. */
-  async findEntry(pageId: string): Promise<CdpFields | undefined> {
+  /** When the page was loaded, if anything has been pressed or typed there since. */
+  async usedSince(pageId: string): Promise<number | undefined> {
+    const since = await this.evaluateQuietly(pageId, pageActionScript("usedSince"));
+    return typeof since === "number" ? since : undefined;
+  }
+
+  /** Empty in a tab that a page has opened, until its own page has come. */
+  private async findCommittedUrl(pageId: string): Promise<unknown> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
-    return readRecords(anyFields, entries)[Number(currentIndex)];
+    return readRecords(anyFields, entries)[Number(currentIndex)]?.url;
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
@@ -251,7 +249,7 @@ export class NativeCdpBrowser {
     await noteWheelBoxes(this.connection, pageId).catch((error) => {
       if (error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT") throw error;
     });
-    return SnapshotAnswer.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+    return PageSnapshot.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
@@ -273,7 +271,7 @@ export class NativeCdpBrowser {
     button: MouseButton = "left",
     clickCount = 1,
     act: Act = {},
-  ): Promise<unknown> {
+  ): Promise<DoneInPage | undefined> {
     const point = await this.elementPoint(pageId, elementIndex);
     return sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
   }
@@ -288,7 +286,13 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}): Promise<unknown> {
+  async clickByCoordinates(
+    pageId: string,
+    x: number,
+    y: number,
+    seenUrl?: string,
+    act: Act = {},
+  ): Promise<DoneInPage | undefined> {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
     return sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
   }
@@ -301,7 +305,7 @@ export class NativeCdpBrowser {
     submit = false,
     ruled = (script: string) => script,
     act: Act = {},
-  ): Promise<TypedText> {
+  ): Promise<DoneInPage> {
     return typeInto(this.connection, pageId, elementIndex, { text, submit, ruled, act });
   }
 
@@ -315,8 +319,8 @@ export class NativeCdpBrowser {
   }
 
   /** Gives whether anything has moved. */
-  scrollByScreen(pageId: string, direction: 1 | -1): Promise<unknown> {
-    return this.evaluate(pageId, pageActionScript("scrollByScreen", direction));
+  async scrollByScreen(pageId: string, direction: 1 | -1): Promise<boolean> {
+    return (await this.evaluate(pageId, pageActionScript("scrollByScreen", direction))) !== false;
   }
 
   async getText(pageId: string, maxLength?: number): Promise<string> {

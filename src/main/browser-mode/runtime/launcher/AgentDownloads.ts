@@ -1,14 +1,13 @@
 import { basename } from "node:path";
-import { BROWSER_TOOLS, type DownloadReport, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  type BrowserParams,
+  type DownloadEntry,
+  type DownloadReport,
+  type RuntimeTarget,
+  runtimeStoreKey,
+} from "@korvane/protocol";
 import type { DownloadBeginEvent, DownloadProgressEvent } from "../devtools/pages/handling/installDownloadObserver.ts";
-
-export interface DownloadEntry {
-  url: string;
-  suggestedFilename: string;
-  state: "in_progress" | "completed" | "failed";
-  savePath?: string;
-  failureReason?: string;
-}
 
 interface FiledDownload {
   key: string;
@@ -50,7 +49,7 @@ export class AgentDownloads {
   /** What the target's page downloads from now on belongs to the calling session. */
   markDownloadFromAgentAction(target: RuntimeTarget, tool: string, params: unknown): void {
     const sessionId = sessionOf(target);
-    const { submit, isLook } = Object(params);
+    const { submit, isLook }: BrowserParams<"browser_type"> & BrowserParams<"browser_evaluate"> = Object(params);
     const canDownload = tool === BROWSER_TOOLS.TYPE ? submit : DOWNLOADING_TOOLS.includes(tool) && !isLook;
     if (sessionId && target.pageId && canDownload) this.workers.set(target.pageId, sessionId);
   }

@@ -1,5 +1,6 @@
 import {
   DIRECT_RUNTIME_KEY,
+  type DownloadEntry,
   type DownloadReport,
   type RuntimeTarget,
   runtimeStoreKey,
@@ -14,7 +15,7 @@ import {
   resolveStoreProfileDir,
 } from "../profile/browserFolders.ts";
 import { listFolder } from "../profile/clearProfileDir.ts";
-import { AgentDownloads, type DownloadEntry } from "./AgentDownloads.ts";
+import { AgentDownloads } from "./AgentDownloads.ts";
 import { attemptDirectLaunch, type NativeDirectLaunchOptions } from "./attemptDirectLaunch.ts";
 import { attemptStoreLaunch, type NativeStoreLaunch, type NativeStoreLaunchOptions } from "./attemptStoreLaunch.ts";
 import type { Cookie } from "./cookies/cookieDomain.ts";

@@ -32,7 +32,9 @@ export function createStoreSignIn(parts: StoreSignInParts): StoreSignIn {
         logBrowserMode,
       });
       return (page) => {
-        void noteLoginPage(store, page, () => getBrowser(store.storeId));
+        void noteLoginPage(store, page, async (script) =>
+          (await getBrowser(store.storeId))?.evaluateQuietly(page.pageId, script),
+        );
         autofill.schedule(page);
       };
     },

@@ -34,7 +34,8 @@ export class NavigationPolicy {
   async judgeShown(browser: NativeCdpBrowser, pageId: string, address: string): Promise<void> {
     const url = parseUrl(address);
     const refusal = url && !this.allowedHosts.has(url.host) && (await this.refusalOf(url));
-    if (!refusal) return;
+    // A new tab's request is judged at the same time. Its yes holds, also when this answer only says that the cloud is out.
+    if (!refusal || this.allowedHosts.has(url.host)) return;
     // It may have moved on, or be only on its way there. Who goes back from the blocked page mustn't meet it again.
     const isThere = `location.host === ${JSON.stringify(url.host)}`;
     await browser.evaluate(pageId, `if (${isThere}) location.replace(${JSON.stringify(refusal)})`);

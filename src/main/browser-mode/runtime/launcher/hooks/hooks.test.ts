@@ -8,6 +8,7 @@ import {
   type ScriptedAnswers,
 } from "../../devtools/testing/scriptedBrowser.fixture.ts";
 import { NativeRuntime, type NativeRuntimeParts } from "../NativeRuntime.ts";
+import { NavigationPolicy } from "./NavigationPolicy.ts";
 import { navigateStoreToSecurityCheck } from "./navigateStoreToSecurityCheck.ts";
 import { PageHooks } from "./PageHooks.ts";
 import { SidePanelOpener } from "./SidePanelOpener.ts";
@@ -58,6 +59,20 @@ test.each([
   });
   await navigateStoreToSecurityCheck(browser, { interceptRequests: async () => {} }, surroundings);
   expect(navigate).toHaveBeenCalledTimes(times);
+});
+
+test("a new tab's page stays where its request was allowed, and the same question then finds no cloud", async () => {
+  const { browser } = await scriptBrowser();
+  const evaluate = vi.spyOn(browser, "evaluate").mockResolvedValue(undefined);
+  const policy = new NavigationPolicy(surroundings);
+  const fetched = vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json({ allowed: true }));
+  onTestFinished(() => fetched.mockRestore());
+  fetched.mockImplementationOnce(async () => {
+    await policy.answerNavigation(browser, "p", "https://shop.test/");
+    return Response.json({ allowed: false });
+  });
+  await policy.judgeShown(browser, "p", "https://shop.test/");
+  expect(evaluate).not.toHaveBeenCalled();
 });
 
 test("a side panel that a busy browser hasn't opened in time is asked for again", async () => {

@@ -34,7 +34,7 @@ export class BrowserCookies {
 
   /**
    * Signed in is whom a login page has let through, until one is shown again. One that merely stays open says nothing.
-   * Gives true when this page follows a login page.
+   * Gives true when this page is where a login page has led.
    */
   notePage(pageId: string, isLogin: boolean): boolean {
     if (this.pagesAtLogin.has(pageId) === isLogin) return false;

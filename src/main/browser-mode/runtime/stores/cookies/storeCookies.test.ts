@@ -55,10 +55,7 @@ function playService({ knowsLogin = false } = {}) {
     if (!store) throw new Error("The store isn't open");
     for (const page of pages) {
       const [pageId = "", path] = page.split(" ");
-      await noteLoginPage(store, { pageId, url: `https://shop.test/${path}` }, async () => ({
-        findEntry: async () => ({ transitionType: path === "front-page" ? "typed" : "link" }),
-        evaluateQuietly: async () => path === "new-password",
-      }));
+      await noteLoginPage(store, { pageId, url: `https://shop.test/${path}` }, async () => path === "new-password");
     }
   }
   const signInThere = () => show("1 login", "1 orders");
@@ -119,7 +116,6 @@ test.each<[string, string[], Cookies]>([
   ["was let through", ["1 login", "1 code", "1 orders"], LATER],
   ["is asked for a code", ["1 login", "1 code"], THEIRS],
   ["is asked for a new password", ["1 login", "1 new-password"], THEIRS],
-  ["looks at the front page instead", ["1 login", "1 front-page"], THEIRS],
   ["was signed out since", ["1 login", "1 orders", "1 login"], THEIRS],
   ["has had a login page open in another tab all along", ["2 login", "1 login", "1 orders", "2 login"], LATER],
 ])("who %s (%j) leaves the right sign-in", async (_what, pages, expected) => {

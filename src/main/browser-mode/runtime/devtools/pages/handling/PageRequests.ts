@@ -19,9 +19,10 @@ const AWAITED = ["Document", "Script", "XHR", "Fetch"];
 /** Behind another tab or minimised, a page draws twice a second, and a menu takes seconds to open, unless it is filmed. */
 const SMALLEST_FILM = { maxWidth: 1, maxHeight: 1 };
 
-/** Such a task waits until the page has drawn, which it may do in several steps before it asks for its figures. */
+/** Until the page has drawn, which it may do in several steps before it asks for its figures. */
 const UNTIL_IDLE = `(async () => {
   if (document.readyState === "loading") await new Promise((done) => addEventListener("DOMContentLoaded", done));
+  await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);
   await scheduler.postTask(() => {}, { priority: "background" });
 })()`;
 

@@ -1,3 +1,4 @@
+import type { ClickableElement, ElementState, PageSnapshot } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
@@ -6,7 +7,6 @@ import { controlsOnPage, isEditor } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ROLES_WITHOUT_TEXT } from "../reading/fieldValues.page.ts";
-import type { ElementState, PageSnapshot } from "../reading/pageAnswers.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
 import { readPage } from "../reading/readPage.page.ts";
@@ -41,7 +41,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   const shownMeanwhile = takePassed(reading);
   const look = new LastLook(visible, reading);
   noteRead(visible);
-  const elements = look.elements.map((seen, index) => {
+  const elements = look.elements.map((seen, index): ClickableElement => {
     const { element, row, hasNamesakes } = seen;
     const name = nameOf(element);
     // A table's row is one line of the text.
@@ -52,22 +52,21 @@ export default function snapshotClickableElements(): PageSnapshot {
       name,
       ...stateOf(element, name),
       ...centreOf(element.getBoundingClientRect()),
-      ...(beside && { row: beside }),
+      row: beside || undefined,
       ...formOf(element),
     };
   });
   shareRoom(elements.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
-  const screensBelow = screensLeft(1);
   return {
     url: location.href,
     title: document.title,
     // A page that only begins has no body.
     text: document.body ? textOf(document.body, "screen", reading, visible) : "",
     elements,
-    ...(screensBelow > 0 && { screensBelow }),
-    ...(shownMeanwhile && { shownMeanwhile }),
+    screensBelow: screensLeft(1) || undefined,
+    shownMeanwhile: shownMeanwhile || undefined,
   };
 }
 
@@ -114,7 +113,7 @@ function shareRoom(states: ElementState[]): void {
   }
 }
 
-function formOf(element: Element): { form?: string; submits?: string } {
+function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
   const isButton = element.matches(BUTTONS);
   if (!isButton && !isEditor(element) && !element.matches("input, textarea, select")) return {};
   const owner = (element as Partial<HTMLInputElement>).form ?? element.closest("form");
@@ -133,11 +132,13 @@ function roleOf(element: Element): string {
     ROLES_WITHOUT_TEXT[type] ||
     ROLE_BY_TAG[tag] ||
     (isEditor(element) ? "textbox" : tag);
-  return role === "link" && !leadsElsewhere(element) ? "button" : role;
+  return role === "link" && !leadsToPage(element) ? "button" : role;
 }
 
 /** Otherwise the page does something of its own when it is pressed, such as to refund an order. */
-const leadsElsewhere = (link: Element) =>
-  link instanceof HTMLAnchorElement &&
-  link.protocol.startsWith("http") &&
-  pageAddressOf(link.href) !== pageAddressOf(location.href);
+function leadsToPage(link: Element): boolean {
+  if (!(link instanceof HTMLAnchorElement) || !link.protocol.startsWith("http")) return false;
+  const address = pageAddressOf(link.href);
+  // The present page's own address, written out, loads it anew.
+  return address !== pageAddressOf(location.href) || (address === link.href && link.getAttribute("href") !== "");
+}

@@ -9,6 +9,8 @@ const KEY = Symbol.for("korvane.filled");
 const SENDS =
   ":is(a:not([target=_blank i]), button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
 
+const SEARCH = ":is(search, [role=search]) *, [type=search], [role=searchbox]";
+
 /** What the agent has typed and not yet sent, by field. */
 export function filledFields(): Map<Element, string> {
   const known = Reflect.get(document, KEY);
@@ -19,6 +21,10 @@ export function filledFields(): Map<Element, string> {
   Reflect.set(document, KEY, fields);
   return fields;
 }
+
+/** Not what was searched for. */
+export const holdsUnsentText = () =>
+  [...filledFields().keys()].some((field) => field.isConnected && !field.matches(SEARCH));
 
 /** Whoever acts on this look has read what they hold. */
 export function noteRead(fields: Element[]): void {

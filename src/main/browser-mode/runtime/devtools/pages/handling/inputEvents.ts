@@ -1,3 +1,4 @@
+import type { BrowserParams, DoneInPage } from "@korvane/protocol";
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
 import { CdpError } from "../../connection/CdpError.ts";
 import { type CdpFields, readRecord } from "../../connection/cdpFields.ts";
@@ -12,7 +13,7 @@ import {
 } from "../reading/pageAnswers.ts";
 import { pageActionScript } from "./pageScripts.ts";
 
-export type MouseButton = "left" | "middle" | "right";
+export type MouseButton = NonNullable<BrowserParams<"browser_click">["button"]>;
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
 const MAX_TOLD_LENGTH = 500;
@@ -30,8 +31,8 @@ export function sendClicksAtAim(
   connection: CdpConnection,
   pageId: string,
   { clicks, act, ...press }: Point & { button: MouseButton; clicks: number; act: Act },
-): Promise<unknown> {
-  return withPageSession(connection, pageId, async (sessionId) => {
+): Promise<DoneInPage | undefined> {
+  return withPageSession(connection, pageId, async (sessionId): Promise<DoneInPage | undefined> => {
     const expression = pageActionScript("openHere", press);
     const url = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
     const refused = await guarded(connection, sessionId, "guardPress", act, async () => {
@@ -126,22 +127,14 @@ async function sendInput(
   });
 }
 
-export interface TypedText {
-  /** What the field then holds, unless that is a secret. */
-  value?: string;
-  note?: string;
-  /** Why no Enter was pressed, though it was asked for. */
-  notSubmitted?: string;
-}
-
 /** Replaces what the field holds. Fails when it then isn't the text, and presses no Enter. */
 export function typeInto(
   connection: CdpConnection,
   pageId: string,
   elementIndex: number,
   { text, submit, ruled, act }: { text: string; submit: boolean; ruled(script: string): string; act: Act },
-): Promise<TypedText> {
-  return withPageSession(connection, pageId, async (sessionId) => {
+): Promise<DoneInPage> {
+  return withPageSession(connection, pageId, async (sessionId): Promise<DoneInPage> => {
     const evaluate = (expression: string) =>
       evaluateInSession(connection, sessionId, { expression, userGesture: true });
     const field = PreparedFieldAnswer.parse(
@@ -169,9 +162,9 @@ export function typeInto(
     };
     const refused = submit && (await guarded(connection, sessionId, "guardEnter", act, enter));
     return {
-      ...(content.value !== undefined && { value: content.value }),
-      ...(field.isUnchanged && { note: "the field held this already, so the page may have noticed no change" }),
-      ...(refused && { notSubmitted: `Enter was not pressed: ${refused}` }),
+      value: content.value,
+      note: field.isUnchanged ? "the field held this already, so the page may have noticed no change" : undefined,
+      notSubmitted: refused ? `Enter was not pressed: ${refused}` : undefined,
     };
   });
 }

@@ -1,13 +1,13 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "../reading/aiming.page.ts";
-import type { Point } from "../reading/pageAnswers.ts";
+import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
 import { textOf } from "../reading/textOf.page.ts";
-import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
+import { followTyping, personHasTyped, takeFocusOver, usedSince } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
-import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
+import { filledFields, holdsUnsentText, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
@@ -27,7 +27,8 @@ export default {
     mark();
   },
 
-  holdsTypedText: personHasTyped,
+  holdsTypedText: (countsAgents) => personHasTyped() || (countsAgents && holdsUnsentText()),
+  usedSince,
 
   leaveField() {
     const { activeElement } = document;
@@ -42,7 +43,7 @@ export default {
     return link?.href;
   },
 
-  describeTarget(target) {
+  describeTarget(target): SeenThingAnswer {
     const { latest } = LastLook;
     const element =
       "x" in target ? document.elementFromPoint(target.x, target.y) : latest?.elements[target.elementIndex]?.element;

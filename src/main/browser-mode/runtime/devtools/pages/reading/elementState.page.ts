@@ -1,6 +1,6 @@
+import type { ElementState } from "@korvane/protocol";
 import { isEditor } from "./controlsOnPage.page.ts";
 import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
-import type { ElementState } from "./pageAnswers.ts";
 
 /** Of an editor: more than paragraphs. */
 const FORMATTED = ":not(p, div, span, br)";
@@ -23,7 +23,7 @@ export function stateOf(element: Element, name: string): ElementState {
   const isDrawnChoice = element.matches("[role=combobox]:not(input)");
   const isField = element.matches(VALUE_FIELD) || isEditor(element);
   const value = isField ? shownTextOf(element).trim() : isDrawnChoice ? (element.textContent ?? "").trim() : "";
-  return { ...(state && { state }), ...(value && value !== name.trim() && { value }) };
+  return { state: state || undefined, value: value === name.trim() ? undefined : value || undefined };
 }
 
 function tickOf(element: Element): string {

@@ -36,6 +36,13 @@ test("a page's text has what is written and chosen in its fields, but no passwor
   await ask("browser_click", { elementIndex: seen.elements.at(-1).index, beside: "7.50 ___ 1010" });
 });
 
+test("a page's text says that it leaves out what stands in a frame", async () => {
+  const { ask } = await onForm(
+    `<p>Orders</p><iframe title="Reviews" srcdoc="Good"></iframe><iframe style="width: 1px; height: 1px; border: 0"></iframe>`,
+  );
+  expect(await ask("browser_get_text")).toBe("Orders\n[Reviews: not read; a picture shows it]");
+});
+
 test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
   const plain = "<tr><td>#1</td><td>15</td></tr><tr><td></td><td>Bo</td></tr>";
   const { ask } = await onForm(`<table>${plain}<tr><td><div>5</div></td><td></td></tr></table><script>

@@ -87,6 +87,7 @@ export function startOf(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
 }
 
+const FRAME = "iframe, frame";
 let range: Range | undefined;
 
 /** Nothing, when it isn't shown. */
@@ -107,6 +108,7 @@ function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, 
   const last = texts[(spans.get(element)?.to ?? 0) - 1];
   const said = last?.source === element && /title|alt|label/.test(last.kind ?? "") ? last.text : "";
   if (view === "name") return said;
+  if (element.matches(FRAME)) return `[${said || "a frame"}: not read; a picture shows it]`;
   if (isMarked || !element.matches(VALUE_FIELD)) return contentOf(element) || said;
   // Component libraries keep a choice's code in an unseen field beside its name.
   if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return "";

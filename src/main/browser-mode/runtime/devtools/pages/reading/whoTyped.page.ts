@@ -4,6 +4,7 @@ interface Typing {
   /** The agent is typing or pressing just now. */
   isAgents: boolean;
   hasPersonTyped: boolean;
+  hasAgentActed?: boolean;
   /** To where the person was writing before the agent took the focus. */
   goBack?(): void;
 }
@@ -35,7 +36,7 @@ export function followTyping(): Typing {
 /** For when the agent begins to type or press. */
 export function takeFocusOver(): void {
   const typing = followTyping();
-  typing.isAgents = true;
+  typing.isAgents = typing.hasAgentActed = true;
   typing.goBack ??= wayBackTo(personHasTyped() ? innermostFocus(document) : null);
 }
 
@@ -61,3 +62,9 @@ function wayBackTo(field: HTMLElement | null): () => void {
 
 /** Whether the person has typed something here that the browser could still take back. */
 export const personHasTyped = () => canUndo() && Reflect.get(document, KEY)?.hasPersonTyped !== false;
+
+/** When the page was loaded, if somebody has pressed or typed anything there since. */
+export function usedSince(): number | undefined {
+  const byHand = ["click", "input"].some((type) => performance.eventCounts.get(type));
+  return byHand || Reflect.get(document, KEY)?.hasAgentActed ? performance.timeOrigin : undefined;
+}

@@ -1,7 +1,8 @@
+import type { SeenThing } from "@korvane/protocol";
 import { reaches } from "../reading/aiming.page.ts";
 import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
-import type { Point, SeenThing } from "../reading/pageAnswers.ts";
+import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
 import { boxOf, type PageReading, readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
