@@ -25,8 +25,9 @@ export function followTyping(): Typing {
   // Not before they go on: what the agent has opened, such as a menu, would close as it loses the focus.
   const goOn = ({ type, isTrusted }: Event) => {
     if (!isTrusted || typing.isAgents) return;
-    if (type === "keydown") typing.goBack?.();
+    const { goBack } = typing;
     typing.goBack = undefined;
+    if (type === "keydown") goBack?.();
   };
   for (const type of ["keydown", "pointerdown"]) addEventListener(type, goOn, { capture: true });
   return typing;
@@ -36,7 +37,7 @@ export function followTyping(): Typing {
 export function takeFocusOver(): void {
   const typing = followTyping();
   typing.isAgents = typing.hasAgentActed = true;
-  if (personHasTyped()) typing.goBack ??= wayBackTo(innermostFocus(document));
+  typing.goBack ??= wayBackTo(personHasTyped() ? innermostFocus(document) : null);
 }
 
 function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | null {
@@ -44,11 +45,18 @@ function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | 
 }
 
 function wayBackTo(field: HTMLElement | null): () => void {
-  // Only an editor loses its cursor.
-  const { focusNode = null, focusOffset } = (field?.isContentEditable && getSelection()) || {};
+  // Only an editor loses its cursor. A range also follows what becomes of the text.
+  const selection = field?.isContentEditable ? getSelection() : null;
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   return () => {
+    const focused = innermostFocus(document);
+    if (focused === field) return;
+    // Whoever scrolls by the space bar would press the agent's button again.
+    if (!document.queryCommandEnabled("insertText")) focused?.blur();
     field?.focus({ preventScroll: true });
-    if (focusNode) getSelection()?.collapse(focusNode, focusOffset);
+    if (!range) return;
+    selection?.removeAllRanges();
+    selection?.addRange(range);
   };
 }
 
