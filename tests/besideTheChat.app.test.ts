@@ -7,6 +7,7 @@ import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, orderFault, run, snapshot } from "./chatInWindow.ts";
 import { ASSISTANT, clearComposer, composerContent, MESSAGE_FIELD } from "./composerInWindow.ts";
 import { expectEverybodyOn, WANG } from "./expectEverybodyOn.ts";
+import { HOME, HOME_FIELD } from "./homeInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { CARD, chooseInMenu, launchWithPanel, sessionRow, THREAD, untilReads } from "./panelInWindow.ts";
@@ -156,6 +157,21 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await clickOn(page, "Delete");
       await untilNoDialog();
     },
+    "a choice in a filter": async () => {
+      await openPage(page, "inbox");
+      await clickOn(page, "All");
+      await page.click(MESSAGE_FIELD);
+      await page.press("End");
+      await page.click('[role=combobox][aria-label="Type"]');
+      await page.click("[role=option]:last-child");
+    },
+    "a task that is switched off": async () => {
+      await openPage(page, "schedule");
+      await clickOn(page, "Tasks");
+      await page.click(MESSAGE_FIELD);
+      await page.press("End");
+      await page.click("article[data-task]:first-of-type [role=switch]");
+    },
     "a task that is deleted": async () => {
       await openPage(page, "schedule");
       await clickOn(page, "Tasks");
@@ -210,6 +226,44 @@ test("half a message outlives what is done beside it, and whoever uses a control
   await clickOn(page, "Create via chat");
   await page.waitFor(`${MESSAGE_FIELD}:focus`);
 }, 240_000);
+
+test("whoever chooses a chat or begins one writes there, and a card's shortcut also works from elsewhere", async () => {
+  const app = await connect(await launch());
+  const { page } = app;
+  await page.resize(1440, 900);
+  await run(app, chatRequest("compact reels"));
+  await openPage(page, "home");
+  const ways: Record<string, () => Promise<void>> = {
+    "a new chat, while it is still empty": () => page.click(`${ASSISTANT} header [aria-label="New session"]`),
+    "an earlier chat": async () => {
+      await page.click(`${ASSISTANT} header [aria-label="Chat history"]`);
+      await page.click("[data-slot=popover-content] section button");
+    },
+  };
+  for (const [way, lead] of Object.entries(ways)) {
+    await page.click(HOME_FIELD);
+    await lead();
+    await page.waitFor(`${MESSAGE_FIELD}:focus`);
+    await typeOn(page, "on");
+    await expect.poll(() => composerContent(page), { message: way }).toMatchObject({ text: "on" });
+    await clearComposer(page);
+  }
+
+  await page.click(HOME_FIELD);
+  await page.type("ask");
+  await page.waitFor(`${HOME} button[aria-label=Send]:enabled`);
+  await page.press("Enter");
+  await page.click(`${CARD} [data-slot=option]`);
+  await page.click(`${CARD} [role=checkbox]`);
+  await page.click(HOME_FIELD);
+  await page.type("Half");
+  await page.press("Control+Enter");
+  await untilReads(page, CARD, "Which figures matter to you?");
+  await page.press("Control+a");
+  await page.press("Backspace");
+  await page.press("Control+Enter");
+  await untilReads(page, CARD, "Is there anything else I should know?");
+});
 
 const PAGE = "[data-slot=schedule-page]";
 const EDITOR = "[data-slot=dialog-popup]";

@@ -1,8 +1,12 @@
 import "@testing-library/jest-dom/vitest";
 import { cleanup, configure } from "@testing-library/react";
 import { afterEach } from "vitest";
+import { keepCursorInText } from "../src/renderer/ui-kit/cursorInText.ts";
 
 afterEach(cleanup);
+
+// As the page's root does.
+keepCursorInText();
 
 // On a busy machine the code of a page that is loaded when first shown takes more than the usual second to come.
 configure({ asyncUtilTimeout: 10_000 });

@@ -1,5 +1,6 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { Suspense, useEffect } from "react";
+import { keepCursorInText } from "../ui-kit/cursorInText.ts";
 import { AppErrorBoundary } from "./errors/AppErrorBoundary.tsx";
 import { isTrafficMonitorWindow } from "./isTrafficMonitorWindow.ts";
 import { followSelection } from "./longTexts.ts";
@@ -10,6 +11,7 @@ import { StartupGate } from "./startup/StartupGate.tsx";
 
 export function AppRoot() {
   useEffect(followSelection, []);
+  useEffect(keepCursorInText, []);
   const { TrafficMonitorWindow, UpdateUiRoot } = useShellSlots();
   if (isTrafficMonitorWindow()) {
     return (

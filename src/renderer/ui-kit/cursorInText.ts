@@ -1,15 +1,25 @@
-import { type KeyboardEvent, type MouseEvent, useCallback, useRef } from "react";
+import { type KeyboardEvent, useCallback, useRef } from "react";
 import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
 
-const CONTROLS = "button, a, summary, [role=button], [role=combobox]";
+/** But no part of a text that is edited. */
+const CONTROLS = ":is(button, a, summary, [role=button], [role=combobox]):not(input, [contenteditable=true] a)";
 const FIELDS = "input, textarea, button:not([role=menuitem], [role=menuitem] *)";
 
-export const isOnControl = ({ target }: MouseEvent): boolean => (target as Element).closest(CONTROLS) !== null;
+export const isOnControl = ({ target }: Pick<Event, "target">): boolean =>
+  (target as Element).closest(CONTROLS) !== null;
 
-/** For `onMouseDown`: whoever presses a control while writing keeps the cursor in the text. */
-export function keepCursor(press: MouseEvent): void {
-  if (isFieldInUse() && isOnControl(press)) press.preventDefault();
+/** For the page's root: whoever presses a control while writing keeps the cursor in the text. Returns what ends it. */
+export function keepCursorInText(): () => void {
+  const keep = (press: Event) => {
+    if (!isFieldInUse() || !isOnControl(press)) return;
+    const text = document.activeElement as HTMLElement;
+    // The browser drags only what may take the focus.
+    if ((press.target as Element).closest("[draggable=true]")) setTimeout(() => text.focus({ preventScroll: true }));
+    else press.preventDefault();
+  };
+  addEventListener("mousedown", keep, { capture: true });
+  return () => removeEventListener("mousedown", keep, { capture: true });
 }
 
 /** For `initialFocus`: a popup that the pointer opens, or merely passes, leaves the cursor with somebody who is writing. */

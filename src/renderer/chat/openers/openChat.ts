@@ -3,8 +3,8 @@ import { translate } from "../../i18n/i18n.ts";
 import type { OpenChatOptions } from "../../shell/slots/ChatSlots.ts";
 import { getSessionScope } from "../../shell/state/sessionScope.ts";
 import { toast } from "../../ui-kit/feedback/toast.ts";
-import { leadToChat } from "../../workbench/assistant/leadToChat.ts";
 import { shownSessionId, useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
+import { writeIn } from "../../workbench/assistant/writeIn.ts";
 import { useWorkbenchLayoutBoundStore } from "../../workbench/layout/useWorkbenchLayoutBoundStore.ts";
 import type { ChatSendPayload } from "../runtime/requests/ChatSendPayload.ts";
 import { draftKeyOf } from "../ui/composer/drafts/ComposerDraftStore.ts";
@@ -42,7 +42,7 @@ export function openChat(request: OpenChatRequest = {}): () => void {
     return () => {};
   }
   useWorkbenchLayoutBoundStore.getState().setAssistantVisible(true);
-  leadToChat();
+  writeIn("chat");
   if (latestWish && isOnItsWay(latestWish, request)) return latestWish.withdraw;
   const input = inputOf(request);
   const panel = useAssistantPanelStore.getState;

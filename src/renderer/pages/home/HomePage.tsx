@@ -11,6 +11,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { LastingPlace, useLastingState } from "../../shell/state/lastingState.tsx";
 import { type SessionScope, useSessionScope } from "../../shell/state/sessionScope.ts";
 import { Toast } from "../../ui-kit/feedback/toast.ts";
+import { isFocusFree } from "../../ui-kit/fieldInUse.ts";
 import { useFileDropZone } from "../../ui-kit/useFileDropZone.ts";
 import { HomeComposer } from "./HomeComposer.tsx";
 import { parseSkillMentions } from "./parseSkillMentions.ts";
@@ -53,9 +54,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   });
 
   // Whoever has chosen Home can write at once. When the page only comes to light, the focus stays elsewhere.
-  useEffect(() => {
-    if (document.activeElement?.matches("[data-nav-item=home]")) composerRef.current?.focus();
-  }, []);
+  useEffect(() => void (isFocusFree() && composerRef.current?.focus()), []);
 
   function fillComposer(text: string, files?: ComposerAttachment[]): void {
     // The form would keep the focus from the composer.

@@ -75,8 +75,6 @@ export function Input({
             type="button"
             aria-label={texts.clearInput}
             className="focus-ring shrink-0 rounded-full text-gray-400 hover:text-gray-600"
-            // The field keeps the focus, so that its owner doesn't take the press for leaving it.
-            onMouseDown={(event) => event.preventDefault()}
             onClick={() => input.current && deleteText(input.current)}
           >
             <XCircleIcon size={18} weight="fill" />

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from "react";
+import { useOutsidePress } from "../useOutsidePress.ts";
 
 export interface EditEnd {
   /** Escape drops what was typed. */
@@ -9,9 +10,9 @@ export interface EditEnd {
 
 /**
  * For a field that edits a name where it stands. It ends once: with Enter, Escape or by leaving the field, whichever comes
- * first. While `canKeep` is false, only Escape ends it.
+ * first. While `canKeep` is false, only Escape ends it. `box` holds the field's own buttons.
  */
-export function useInPlaceEdit(onEnd: (end: EditEnd) => void, canKeep = true) {
+export function useInPlaceEdit(onEnd: (end: EditEnd) => void, canKeep = true, box?: RefObject<HTMLElement | null>) {
   const ref = useRef<HTMLInputElement>(null);
   const hasEnded = useRef(false);
 
@@ -40,5 +41,8 @@ export function useInPlaceEdit(onEnd: (end: EditEnd) => void, canKeep = true) {
     end({ keeps: event.key === "Enter", byKey: true });
   }
 
-  return { end, field: { ref, onKeyDown, onBlur: () => end({ keeps: true, byKey: false }) } };
+  const leave = () => end({ keeps: true, byKey: false });
+  // A control that is pressed leaves the cursor in the field.
+  useOutsidePress(box ?? ref, leave);
+  return { end, field: { ref, onKeyDown, onBlur: leave } };
 }

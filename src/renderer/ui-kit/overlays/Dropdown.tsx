@@ -11,7 +11,7 @@ import {
 } from "react";
 import { cn } from "../cn.ts";
 import { Button } from "../controls/Button.tsx";
-import { byKeyboard, keepCursor, useWayBack } from "../cursorInText.ts";
+import { byKeyboard, useWayBack } from "../cursorInText.ts";
 import type { PropsOf } from "../PropsOf.ts";
 import { useControllableState } from "../useControllableState.ts";
 import { useLatest } from "../useLatest.ts";
@@ -132,15 +132,7 @@ function Trigger({ render, children, ...props }: PropsOf<typeof Menu.Trigger, "r
   const element = render ?? <Button variant="outline">{children}</Button>;
   // A component is taken to draw a button; any other plain element needs a button's role and keys added.
   const nativeButton = typeof element.type !== "string" || element.type === "button";
-  return (
-    <Menu.Trigger
-      render={element}
-      nativeButton={nativeButton}
-      onMouseDown={keepCursor}
-      {...use(HoverHandlers)}
-      {...props}
-    />
-  );
+  return <Menu.Trigger render={element} nativeButton={nativeButton} {...use(HoverHandlers)} {...props} />;
 }
 
 function Popup(props: PopupProps) {

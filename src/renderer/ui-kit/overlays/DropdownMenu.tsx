@@ -1,7 +1,7 @@
 import { Menu } from "@base-ui/react/menu";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { cn } from "../cn.ts";
-import { keepCursor, useWayBack } from "../cursorInText.ts";
+import { useWayBack } from "../cursorInText.ts";
 import type { PropsOf } from "../PropsOf.ts";
 import { POPUP_CARD } from "./popupCard.ts";
 
@@ -25,7 +25,7 @@ export const DropdownMenu = Menu.Root;
 export const DropdownMenuSub = Menu.SubmenuRoot;
 
 export function DropdownMenuTrigger(props: PropsOf<typeof Menu.Trigger>) {
-  return <Menu.Trigger data-slot="dropdown-menu-trigger" onMouseDown={keepCursor} {...props} />;
+  return <Menu.Trigger data-slot="dropdown-menu-trigger" {...props} />;
 }
 
 export function DropdownMenuContent({

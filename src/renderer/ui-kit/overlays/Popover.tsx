@@ -1,6 +1,6 @@
 import { Popover as Primitive } from "@base-ui/react/popover";
 import { cn } from "../cn.ts";
-import { keepCursor, useWayBack } from "../cursorInText.ts";
+import { useWayBack } from "../cursorInText.ts";
 import type { PropsOf } from "../PropsOf.ts";
 import { POPUP_CARD } from "./popupCard.ts";
 
@@ -8,10 +8,7 @@ export type PopoverContentProps = PropsOf<typeof Primitive.Popup> &
   Pick<Primitive.Positioner.Props, "side" | "sideOffset" | "align" | "alignOffset" | "anchor">;
 
 export const Popover = Primitive.Root;
-
-export function PopoverTrigger(props: PropsOf<typeof Primitive.Trigger>) {
-  return <Primitive.Trigger onMouseDown={keepCursor} {...props} />;
-}
+export const PopoverTrigger = Primitive.Trigger;
 
 export function PopoverContent({
   side = "bottom",

@@ -1,7 +1,6 @@
 import type { AssistantTarget } from "../../shell/state/ShellRoute.ts";
 import { useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
 import type { Opener } from "../links/createShellNavigator.ts";
-import { leadToChat } from "./leadToChat.ts";
 import { useAssistantPanelStore } from "./useAssistantPanelStore.ts";
 
 export function createAssistantPanelOpener(): Opener<AssistantTarget> {
@@ -9,7 +8,6 @@ export function createAssistantPanelOpener(): Opener<AssistantTarget> {
     async open(target) {
       const { selectSession, startNewSession } = useAssistantPanelStore.getState();
       useWorkbenchLayoutBoundStore.getState().setAssistantVisible(true);
-      leadToChat();
       if (target.kind === "conversation") selectSession(target.sessionId);
       else startNewSession();
       return { ok: true, channel: "assistant" };

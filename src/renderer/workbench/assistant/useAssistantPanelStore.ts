@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { writeIn } from "./writeIn.ts";
 
 /** What an opener leaves for the composer. Its members are the chat's business: the store never looks inside. */
 export type PendingAssistantInput = object;
@@ -56,10 +57,14 @@ export const useAssistantPanelStore = create<AssistantPanelStore>((set, get) => 
     pendingAnalysisSessionKey: null,
     pendingInput: null,
 
-    selectSession: (sessionId) => set(nextVisit(sessionId)),
+    selectSession(sessionId) {
+      if (shownSessionId(get()) !== sessionId) set(nextVisit(sessionId));
+      writeIn("chat");
+    },
     startNewSession() {
       const isUntouched = shownSessionId(get()) === null && !get().newSessionSubmitted;
       if (!isUntouched) set({ ...nextVisit(null), pendingAnalysisSessionKey: null });
+      writeIn("chat");
     },
     markNewSessionSubmitted(visitKey) {
       if (visitKey === get().newSessionKey && get().selectedSessionId === null) set({ newSessionSubmitted: true });

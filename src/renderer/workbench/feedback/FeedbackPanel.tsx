@@ -8,7 +8,6 @@ import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
 import { isComposingKey } from "../../ui-kit/isComposingKey.ts";
 import { useFocusReturn } from "../../ui-kit/useFocusReturn.ts";
 import { FeedbackForm } from "./FeedbackForm.tsx";
-import { keepFocus } from "./keepFocus.ts";
 import { closeFeedback, useFeedbackStore } from "./useFeedbackStore.ts";
 
 /** Floats over the window, which stays usable. Closing it forgets what was written, and so does a change of account. */
@@ -33,7 +32,7 @@ function OpenPanel() {
         <h2 id={headingId} className="font-semibold text-base">
           {t("feedback")}
         </h2>
-        <IconButton label={t("closeFeedbackPopup")} onMouseDown={keepFocus} onClick={cancel}>
+        <IconButton label={t("closeFeedbackPopup")} onClick={cancel}>
           <XIcon size={16} />
         </IconButton>
       </div>

@@ -4,7 +4,6 @@ import { SmileySadIcon } from "@phosphor-icons/react/SmileySad";
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { cn } from "../../ui-kit/cn.ts";
 import { MOODS, type Mood } from "./FeedbackDraft.ts";
-import { keepFocus } from "./keepFocus.ts";
 
 interface MoodPickerProps {
   value: Mood | null;
@@ -31,7 +30,6 @@ export function MoodPicker({ value, invalid, onChange }: MoodPickerProps) {
               invalid && "border-destructive",
               isChosen && "border-foreground bg-accent text-foreground shadow-xs hover:bg-accent",
             )}
-            onMouseDown={keepFocus}
             onClick={() => onChange(mood)}
           >
             <Face size={20} weight={isChosen ? "fill" : "regular"} />

@@ -26,5 +26,5 @@ function leaveDeletedSession(sessionId: string): void {
     if (kind === "plan" && (payload as PagePayloads["plan"]).sessionId === sessionId) closeTab(id);
   }
   const panel = useAssistantPanelStore.getState();
-  if (shownSessionId(panel) === sessionId) panel.startNewSession();
+  if (shownSessionId(panel) === sessionId) panel.openWithInput({ newSession: true });
 }

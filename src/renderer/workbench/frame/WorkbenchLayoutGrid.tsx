@@ -2,7 +2,6 @@ import { type CSSProperties, type ReactNode, useLayoutEffect, useMemo, useRef } 
 import { useTexts } from "../../i18n/useTranslation.ts";
 import { workbenchRegionTexts } from "../../i18n/workbenchRegionTexts.ts";
 import { cn } from "../../ui-kit/cn.ts";
-import { leadToChat } from "../assistant/leadToChat.ts";
 import type { LayoutPreset, WorkbenchLayout } from "../layout/computeWorkbenchLayout.ts";
 import { useWorkbenchLayout } from "../layout/useWorkbenchLayout.ts";
 import { useWorkbenchLayoutActions, useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
@@ -118,10 +117,7 @@ function useActionsOnScreen({ state, navigation, assistant, history }: Workbench
       toggleNavigation: isTooNarrow
         ? undefined
         : () => setNavigationMode(preferredMode === "expanded" ? "collapsed" : "expanded"),
-      openAssistant: () => {
-        setAssistantVisible(true);
-        leadToChat();
-      },
+      openAssistant: () => setAssistantVisible(true),
       chatActions: {
         toggleAssistant: () => setAssistantVisible(!assistant.visible),
         toggleAssistantHistory: () => setAssistantHistoryVisible(!history.visible),

@@ -1,6 +1,7 @@
 import { useTranslation } from "../../i18n/useTranslation.ts";
 import { useInboxBadgeStore } from "../../shell/inbox/useInboxBadgeStore.ts";
 import { cn } from "../../ui-kit/cn.ts";
+import { writeIn } from "../assistant/writeIn.ts";
 import { AppLink } from "../links/AppLink.tsx";
 import { useActiveTabKind } from "../tabs/useWorkspaceTabsStore.ts";
 import { CountBadge } from "./CountBadge.tsx";
@@ -39,7 +40,13 @@ function useNavItem(item: SidebarItem) {
   const count = useInboxBadgeStore(({ unreadCount }) => (id === "inbox" ? unreadCount : 0));
   const color = active ? "text-primary" : "text-gray-600";
   return {
-    link: { href, draggable: false, "data-nav-item": id, "aria-current": active ? ("page" as const) : undefined },
+    link: {
+      href,
+      draggable: false,
+      "data-nav-item": id,
+      "aria-current": active ? ("page" as const) : undefined,
+      onClick: () => id === "home" && writeIn("home"),
+    },
     icon: <Icon size={18} weight={active ? "fill" : "regular"} className={cn("shrink-0", color)} />,
     label: t(labelKey),
     active,

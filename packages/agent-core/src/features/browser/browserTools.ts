@@ -240,7 +240,7 @@ async function listedDownloads(
   { ask, params, run }: CallInProgress,
 ): Promise<Presented> {
   const known = checked(knownPaths, params.knownPaths);
-  const data = known ? await awaitedDownloads(answer, known, ask, run.signal) : answer;
+  const data = known ? await awaitedDownloads(known, ask, run.signal) : answer;
   // It may read what it has downloaded.
   for (const { savePath } of data.downloads) if (savePath) noteReadable(savePath, run);
   return { data };

@@ -1,10 +1,12 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { XIcon } from "@phosphor-icons/react/X";
-import { type KeyboardEvent, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
+import { isFieldInUse } from "../../../ui-kit/fieldInUse.ts";
+import { topmostPopup } from "../../../ui-kit/overlays/topmostPopup.ts";
 import { isRepeatedClick } from "../../../ui-kit/repeatedClicks.ts";
 import { CardPager } from "./CardPager.tsx";
 import {
@@ -59,19 +61,12 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
     else submit(all);
   };
 
-  const confirmByShortcut = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey) || !isAnswered) return;
-    event.preventDefault();
-    goOn(drafts);
-  };
-
   return (
     <DecisionCard
       page={index}
       caption={topic && <span className="block truncate">{topic}</span>}
       heading={card.title}
       description={card.description || card.prompt}
-      onKeyDown={confirmByShortcut}
       tools={
         <>
           <CardPager
@@ -96,6 +91,7 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
           />
           <Button
             key={card.id}
+            ref={isAnswered ? pressByShortcut : undefined}
             variant={isAnswered ? "default" : "outline"}
             aria-disabled={isTooLong(draft) || undefined}
             className="aria-disabled:cursor-not-allowed aria-disabled:opacity-50"
@@ -131,6 +127,21 @@ export function ClarificationCard({ cards, cardKey, waitingId, topic, onSubmit }
       </div>
     </DecisionCard>
   );
+}
+
+/** For the button that names the shortcut: it works while that can be seen, unless the cursor is in another text. */
+function pressByShortcut(button: HTMLButtonElement): () => void {
+  function press(event: KeyboardEvent): void {
+    if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
+    if (button.closest("[inert]") || topmostPopup()) return;
+    const field = event.target as HTMLInputElement;
+    const isOwn = field.closest("[data-slot=decision-card]") !== null;
+    if (!isOwn && isFieldInUse() && (field.value ?? field.textContent)) return;
+    event.preventDefault();
+    button.click();
+  }
+  addEventListener("keydown", press, true);
+  return () => removeEventListener("keydown", press, true);
 }
 
 const confirmShortcut = () => (/Mac|iPhone|iPad|iPod/.test(navigator.userAgent) ? "⌘ + ↵" : "Ctrl + ↵");

@@ -1,4 +1,4 @@
-import { type KeyboardEventHandler, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
 import { isOnControl } from "../../../ui-kit/cursorInText.ts";
 import { isFieldInUse, isFocusFree } from "../../../ui-kit/fieldInUse.ts";
 
@@ -13,12 +13,11 @@ interface DecisionCardProps {
   /** Scrolls, with the heading, when the card would grow too high. */
   children?: ReactNode;
   footer: ReactNode;
-  onKeyDown?: KeyboardEventHandler;
 }
 
 /** The white card with the pennant: the one place where the agent waits for a person. */
 export function DecisionCard(props: DecisionCardProps) {
-  const { page, caption, tools, heading, description, children, footer, onKeyDown } = props;
+  const { page, caption, tools, heading, description, children, footer } = props;
   const headingId = useId();
   const card = useRef<HTMLElement>(null);
 
@@ -43,7 +42,6 @@ export function DecisionCard(props: DecisionCardProps) {
       aria-labelledby={headingId}
       data-slot="decision-card"
       className="surface-sheet relative mb-1 flex max-h-160 min-h-0 animate-settle flex-col rounded-lg text-sm shadow-signal outline-none"
-      onKeyDown={onKeyDown}
       onMouseDown={(press) => {
         // A button that was clicked doesn't take the focus, or the next space would press it again.
         if (!isOnControl(press)) return;

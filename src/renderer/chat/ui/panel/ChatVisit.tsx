@@ -1,7 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { getAppState } from "../../../shell/state/useAppStateStore.ts";
-import { keepCursor } from "../../../ui-kit/cursorInText.ts";
 import { Loading } from "../../../ui-kit/feedback/Loading.tsx";
 import { useOwnClicks } from "../../../ui-kit/repeatedClicks.ts";
 import { useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
@@ -88,8 +87,6 @@ export function ChatVisit({ host, visitKey, seenSessionIds }: ChatVisitProps) {
       className="flex h-full flex-col"
       onMouseDownCapture={ownClicks}
       onClickCapture={ownClicks}
-      // Not in a field elsewhere: whoever begins a new session writes there.
-      onMouseDown={(press) => press.currentTarget.contains(document.activeElement) && keepCursor(press)}
     >
       <ChatPanelHeader
         title={title || (firstSessionId ? "" : t("chat.newSession"))}

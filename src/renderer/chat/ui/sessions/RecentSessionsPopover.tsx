@@ -92,7 +92,7 @@ function RecentSessionsList({ currentSessionId, onSelectSession }: RecentSession
               aria-current={session.sessionId === currentSessionId || undefined}
               className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left hover:bg-gray-50 aria-[current]:bg-gray-100 aria-[current]:font-medium"
               onPointerDown={() => void prepareVisit(session.sessionId)}
-              onClick={() => session.sessionId !== currentSessionId && onSelectSession(session.sessionId)}
+              onClick={() => onSelectSession(session.sessionId)}
             >
               <SessionStatusMark session={session} />
               <span className="min-w-0 flex-1 truncate">{session.title}</span>

@@ -15,7 +15,6 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../../../ui-kit/overlays/DropdownMenu.tsx";
-import { leadToChat } from "../../../workbench/assistant/leadToChat.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { SessionStatusMark } from "./SessionStatusMark.tsx";
 import { SessionTitleField } from "./SessionTitleField.tsx";
@@ -66,10 +65,7 @@ export const SessionHistoryItem = memo(function SessionHistoryItem(props: Sessio
         aria-current={isActive || undefined}
         className="focus-ring focus-visible:-outline-offset-3! flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left"
         onPointerDown={() => !isActive && actions.prepare(sessionId)}
-        onClick={() => {
-          if (!isActive) actions.select(sessionId);
-          leadToChat();
-        }}
+        onClick={() => actions.select(sessionId)}
       >
         <SessionStatusMark session={session} />
         <span className="min-w-0 flex-1 truncate">{title}</span>

@@ -7,7 +7,6 @@ import { SearchInput } from "../../../ui-kit/controls/SearchInput.tsx";
 import { useCurrentMinute } from "../../../ui-kit/date/useCurrentMinute.ts";
 import { StatusPanel } from "../../../ui-kit/feedback/StatusPanel.tsx";
 import { LoadMoreMarker } from "../../../ui-kit/navigation/LoadMoreMarker.tsx";
-import { leadToChat } from "../../../workbench/assistant/leadToChat.ts";
 import type { SessionHistoryPanelProps } from "../../../workbench/frame/regionSlots.ts";
 import type { SessionListItem } from "../../runtime/transport/normalizeListings.ts";
 import { DeleteSessionDialog } from "./DeleteSessionDialog.tsx";
@@ -66,14 +65,7 @@ export function SessionHistoryPanel({ currentSessionId, visible, onNewSession, .
           fieldClassName="px-2.5"
           onChange={setSearchText}
         />
-        <Button
-          variant="ghost"
-          className="justify-start px-2.5 text-primary"
-          onClick={() => {
-            onNewSession();
-            leadToChat();
-          }}
-        >
+        <Button variant="ghost" className="justify-start px-2.5 text-primary" onClick={onNewSession}>
           {t("session.newSession")}
         </Button>
       </div>

@@ -48,11 +48,10 @@ export function BoardTitle({ name, onRename }: BoardTitleProps) {
 function TitleField({ name, onDone }: { name: string; onDone(name: string, how: EditEnd): void }) {
   const { t } = useTranslation("analysis");
   const [text, setText] = useState(name);
-  const { end, field } = useInPlaceEdit((how) => onDone(text.trim(), how));
+  const box = useRef<HTMLDivElement>(null);
+  const { end, field } = useInPlaceEdit((how) => onDone(text.trim(), how), true, box);
   return (
-    // The buttons leave the focus in the field, where losing it would already end the edit.
-    // biome-ignore lint/a11y/noStaticElementInteractions: nothing happens here
-    <div className="flex min-w-0 max-w-100 flex-1 items-center gap-1" onMouseDown={keepFocusInField}>
+    <div ref={box} className="flex min-w-0 max-w-100 flex-1 items-center gap-1">
       <Input
         value={text}
         aria-label={t("treeRename")}
@@ -68,8 +67,4 @@ function TitleField({ name, onDone }: { name: string; onDone(name: string, how: 
       </IconButton>
     </div>
   );
-}
-
-function keepFocusInField(event: React.MouseEvent): void {
-  if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
 }

@@ -84,7 +84,6 @@ export function TimeOfDayPicker({ value, onChange, unreadable, onUnreadable }: T
             aria-label={texts("chooseTime")}
             aria-expanded={isOpen}
             className="-mr-2 text-gray-600"
-            onMouseDown={(event) => event.preventDefault()}
             onClick={() => setOpen(!isOpen)}
           >
             <ClockIcon aria-hidden size={16} />

@@ -27,9 +27,10 @@ export function followTyping(): Typing {
   // Not before they go on: what the agent has opened, such as a menu, would close as it loses the focus.
   const goOn = ({ type, isTrusted }: Event) => {
     if (!isTrusted || typing.isAgents) return;
-    if (type === "keydown") typing.goBack?.();
-    else typing.pressedAt = location.href;
+    const { goBack } = typing;
     typing.goBack = undefined;
+    if (type === "keydown") goBack?.();
+    else typing.pressedAt = location.href;
   };
   for (const type of ["keydown", "pointerdown"]) addEventListener(type, goOn, { capture: true });
   return typing;
@@ -40,7 +41,7 @@ export function takeFocusOver(): void {
   const typing = followTyping();
   typing.isAgents = true;
   typing.pressedAt = location.href;
-  if (personHasTyped()) typing.goBack ??= wayBackTo(innermostFocus(document));
+  typing.goBack ??= wayBackTo(personHasTyped() ? innermostFocus(document) : null);
 }
 
 function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | null {
@@ -48,11 +49,18 @@ function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | 
 }
 
 function wayBackTo(field: HTMLElement | null): () => void {
-  // Only an editor loses its cursor.
-  const { focusNode = null, focusOffset } = (field?.isContentEditable && getSelection()) || {};
+  // Only an editor loses its cursor. A range also follows what becomes of the text.
+  const selection = field?.isContentEditable ? getSelection() : null;
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   return () => {
+    const focused = innermostFocus(document);
+    if (focused === field) return;
+    // Whoever scrolls by the space bar would press the agent's button again.
+    if (!document.queryCommandEnabled("insertText")) focused?.blur();
     field?.focus({ preventScroll: true });
-    if (focusNode) getSelection()?.collapse(focusNode, focusOffset);
+    if (!range) return;
+    selection?.removeAllRanges();
+    selection?.addRange(range);
   };
 }
 
