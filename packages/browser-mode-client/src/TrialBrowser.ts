@@ -117,8 +117,7 @@ export class TrialBrowser {
       downloads.flatMap(({ savePath }) => savePath ?? []);
     const known = pathsIn(await this.ask(GET_DOWNLOADS, {}));
     await start();
-    const listed = await this.ask(GET_DOWNLOADS, {});
-    const latest = await awaitedDownloads(listed, known, this.ask, withTimeLimit(CALL_LIMIT_MS, this.#life.signal));
+    const latest = await awaitedDownloads(known, this.ask, withTimeLimit(CALL_LIMIT_MS, this.#life.signal));
     const path = pathsIn(latest).find((candidate) => !known.includes(candidate));
     if (!path) throw new Error("No file arrived");
     const content = await readFile(path, "utf8");

@@ -46,21 +46,15 @@ export type PageInfo = z.infer<typeof PageInfo>;
 export const PageContent = PageInfo.omit({ index: true, active: true }).extend({ text: z.string() });
 export type PageContent = z.infer<typeof PageContent>;
 
-/** What stands beside a control's role and name. A password is never told. */
-const ElementState = openRecord({
-  /** Such as "checked, disabled". */
-  state: z.string().optional(),
-  /** What a field holds, and of a choice the option that is chosen. */
-  value: z.string().optional(),
-});
-export type ElementState = z.infer<typeof ElementState>;
-
 /** The point is the element's centre. The index holds until the next snapshot of its page. */
 export const ClickableElement = openRecord({
   index: z.int(),
   role: z.string(),
   name: z.string(),
-  ...ElementState.shape,
+  /** Such as "checked, disabled". */
+  state: z.string().optional(),
+  /** What a field holds, unless that is a password, and of a choice the option that is chosen. */
+  value: z.string().optional(),
   x: z.number(),
   y: z.number(),
   /** What else stands in its row. Only where other elements have the same name. */
@@ -74,6 +68,7 @@ export const ClickableElement = openRecord({
   submits: z.string().optional(),
 });
 export type ClickableElement = z.infer<typeof ClickableElement>;
+export type ElementState = Pick<ClickableElement, "state" | "value">;
 
 export const PageSnapshot = openRecord({
   url: z.string().catch(""),
@@ -98,6 +93,8 @@ export const SeenThing = openRecord({
   beside: z.string(),
   /** A page within the page, which can't be read. */
   isFrame: z.boolean().optional(),
+  /** It says of itself that it only opens a part of the page, or is for searching there. */
+  shows: z.enum(["part", "search"]).optional(),
 });
 export type SeenThing = z.infer<typeof SeenThing>;
 
@@ -180,8 +177,8 @@ const calls = {
   // It can go on from the tab that was left, from the address, or else from the tab in front.
   [BROWSER_TOOLS.NEW_TAB]: call({ url: text, isBehind: flag, goesOn: flag, leftId: text }, OpenedTab),
   [BROWSER_TOOLS.SWITCH_TAB]: call({ ...tabChoice, isBehind: flag }, ChosenTab),
-  // Tidying up spares what the person has had in front, and what is filled in there.
-  [BROWSER_TOOLS.CLOSE_TAB]: call({ ...tabChoice, isTidyingUp: flag }, nothing),
+  // Tidying up names all tabs of a piece of work. Where the person has been in one they stay, and where something is filled in.
+  [BROWSER_TOOLS.CLOSE_TAB]: call({ ...tabChoice, ofWork: z.array(z.string()).optional().catch(undefined) }, nothing),
   // A look is no act of the session's: it waits for nothing, and what the page downloads isn't the session's.
   [BROWSER_TOOLS.EVALUATE]: call({ expression: neededText, isLook: flag, seenUrl: text }, z.unknown()),
   [BROWSER_TOOLS.SHOW_OVERLAY]: call({}, nothing),

@@ -12,8 +12,9 @@ const OUTSIDE = "only with outside text";
 const [ONCE, ANSWER, CHAT] = ["that one", "until the answer ends", "in this chat"] as const;
 
 /**
- * What the agent asks before it does it. Nothing else decides that: looking, searching, reading and following a link or a tab
- * need no yes. In a scheduled task, each yes can also be given for every run, until somebody changes the task's text.
+ * What the agent asks before it does it. Nothing else decides that: looking, searching, reading and a press on what says of
+ * itself that it only opens or shows something, as a link or a menu, need no yes. In a scheduled task, each yes can also be
+ * given for every run, until somebody changes the task's text.
  */
 // biome-ignore format: a table
 const LEAVE = {

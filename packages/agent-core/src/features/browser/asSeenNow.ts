@@ -46,7 +46,7 @@ export function asSeenNow(
       const seen = await lookAt((ask) =>
         ask(BROWSER_TOOLS.SNAPSHOT, { elementIndex, x, y, beside, seenUrl, isPress }).catch(advise),
       );
-      return ("beside" in seen && approvalOf(name, args, scope, seen)) || operation;
+      return "beside" in seen ? (approvalOf(name, args, scope, seen) ?? { ...operation, isAllowed: true }) : operation;
     },
   };
 }

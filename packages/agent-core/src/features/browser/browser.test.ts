@@ -337,6 +337,21 @@ test("of a field for a file, the user isn't asked whether the agent may click it
   });
 });
 
+const searching: [string, object] = ["bm_type", { elementIndex: 2, text: "mug", submit: true }];
+test.each([
+  { what: "a menu is opened", step: ["bm_click", { elementIndex: 2 }], shows: "part", isAsked: false },
+  { what: "a text is filled in beside it", step: searching, shows: "part", isAsked: true },
+  { what: "a store is searched", step: searching, shows: "search", storeId: "own", isAsked: false },
+  // It would hear what the agent has read elsewhere.
+  { what: "a site is searched that nobody has named", step: searching, shows: "search", isAsked: true },
+])("looking asks nothing, but the rest does: $what", async ({ step: [name, args], shows, storeId, isAsked }) => {
+  const model = modelStepping(["bm_snapshot", {}], [String(name), Object(args)]);
+  const { window, targets } = await agentWithBrowser({ model });
+  targets.push({ name: "", beside: "", shows });
+  const { event } = await window.run("go", { data: { storeId } });
+  expect(event.type === "WAITING_REQUESTED").toBe(isAsked);
+});
+
 test("no button's name ends its quotation on the card of a click, and its arrow stays one", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window, targets } = await agentWithBrowser({ model });

@@ -17,6 +17,8 @@ export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"]
 /** They open another page, or another part of this one. */
 const SHOWING_ROLES = ["link", "tab"];
 const MAX_NAME_LENGTH = 80;
+/** Also a dialog's text, which may come to the order only at its end. */
+const MOST_BESIDE = 200;
 
 type Args = Record<string, unknown>;
 
@@ -42,6 +44,10 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const isOwn = place !== null && isOwnPage(place, run);
   // On the others a press may sign in to another company, and a script could lead anywhere.
   if (isTouch && isOwn && place.pathname === "/security-check") return undefined;
+  // A search opens an address that the agent has made up: that is free where a store's tab stands, or on a site that was named.
+  const search = seen?.shows === "search" && place ? new URL(`?${args.text}`, place) : undefined;
+  const mayWrite = search && (browser !== DIRECT_RUNTIME_KEY || openingOf(search, scope)?.isAllowed !== false);
+  if (seen?.shows && !isOwn && (args.text === undefined || mayWrite)) return undefined;
   const website = websiteOf({ url: url ?? "" });
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
@@ -120,7 +126,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
     title: isTyped ? say("browser.fillIn", { name }) : name ? say("browser.clickOn", { name }) : point,
     rows: [
       // Above what may be long, such as a letter to whom it names.
-      ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MAX_NAME_LENGTH))] : []),
+      ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MOST_BESIDE))] : []),
       ...(isTyped ? [named("text", say("labels.text"), text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),

@@ -43,9 +43,7 @@ interface ToolScope<Name extends BrowserCallName = BrowserCallName> extends Omit
 
 /** The others don't need a browser that runs. */
 type PageTool = Exclude<BrowserCallName, "stores:list" | "runtime:open" | "runtime:close" | "browser_hide_overlay">;
-type ToolWork<Name extends BrowserCallName> = (
-  scope: ToolScope<Name>,
-) => BrowserResult<Name> | Promise<BrowserResult<Name>>;
+type ToolWork<Name extends PageTool> = (scope: ToolScope<Name>) => BrowserResult<Name> | Promise<BrowserResult<Name>>;
 
 const TEXT_LENGTH = 5000;
 const WAIT_TIMEOUT_MS = 10_000;
@@ -114,7 +112,7 @@ async function carryOut<Name extends PageTool>(tool: Name, given: unknown, scope
   return refuse(`${issue?.path} ${issue?.message}`);
 }
 
-type PageWork<Name extends BrowserCallName> = (
+type PageWork<Name extends PageTool> = (
   pageId: string,
   scope: ToolScope<Name>,
   act: Act,
@@ -129,7 +127,7 @@ interface PageUse<Params> {
 }
 
 /** Every tool that reads a page or works in it goes through here. Without a choice it is the current page. */
-function onPage<Name extends BrowserCallName>(
+function onPage<Name extends PageTool>(
   work: PageWork<Name>,
   { choosePage, aim, fetchesWithin, isLook }: PageUse<BrowserParams<Name>> = {},
 ): ToolWork<Name> {
@@ -281,10 +279,7 @@ async function lookAtTarget(
   return seen;
 }
 
-function readText(
-  pageId: string,
-  { browser, params }: ToolScope<"browser_get_text" | "browser_get_page_content">,
-): Promise<string> {
+function readText(pageId: string, { browser, params }: ToolScope<"browser_get_text" | "browser_get_page_content">) {
   return browser.getText(pageId, params.maxLength ?? TEXT_LENGTH);
 }
 
@@ -301,10 +296,7 @@ async function takeScreenshot(pageId: string, { browser, params, signal }: ToolS
 }
 
 /** Waits for the element to be in the page, visible or not. */
-async function waitForElementIndex(
-  pageId: string,
-  { browser, params, signal }: ToolScope<"browser_wait">,
-): Promise<void> {
+async function waitForElementIndex(pageId: string, { browser, params, signal }: ToolScope<"browser_wait">) {
   const { elementIndex: index, timeoutMs = WAIT_TIMEOUT_MS } = params;
   const deadline = performance.now() + timeoutMs;
   const isPresent = `document.querySelector('[${ELEMENT_INDEX_ATTRIBUTE}="${index}"]') !== null`;

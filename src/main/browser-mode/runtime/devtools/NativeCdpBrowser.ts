@@ -265,13 +265,7 @@ export class NativeCdpBrowser {
     return aim;
   }
 
-  async click(
-    pageId: string,
-    elementIndex: number,
-    button: MouseButton = "left",
-    clickCount = 1,
-    act: Act = {},
-  ): Promise<DoneInPage | undefined> {
+  async click(pageId: string, elementIndex: number, button: MouseButton = "left", clickCount = 1, act: Act = {}) {
     const point = await this.elementPoint(pageId, elementIndex);
     return sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
   }
@@ -286,13 +280,7 @@ export class NativeCdpBrowser {
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
-  async clickByCoordinates(
-    pageId: string,
-    x: number,
-    y: number,
-    seenUrl?: string,
-    act: Act = {},
-  ): Promise<DoneInPage | undefined> {
+  async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}) {
     await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
     return sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
   }

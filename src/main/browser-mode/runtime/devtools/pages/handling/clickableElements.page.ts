@@ -42,10 +42,10 @@ export default function snapshotClickableElements(): PageSnapshot {
   const look = new LastLook(visible, reading);
   noteRead(visible);
   const elements = look.elements.map((seen, index): ClickableElement => {
-    const { element, row, hasNamesakes } = seen;
+    const { element, row, place } = seen;
     const name = nameOf(element);
     // A table's row is one line of the text.
-    const beside = hasNamesakes && row && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
+    const beside = row && place && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
     return {
       index,
       role: roleOf(element),

@@ -244,14 +244,7 @@ test("what has been sent may be emptied late, and holds up nothing", async () =>
   expect(await evaluate("did")).toHaveLength(sendings.length);
 });
 
-test.each([
-  ["a field", `<input id="own" value="€">`, "own.value"],
-  ["an editor", `<div id="own" contenteditable style="white-space: pre-wrap">€</div>`, "own.textContent"],
-  ["a component's field", component("", `<input value="€">`, `id="own"`), "own.shadowRoot.activeElement.value"],
-])("whoever writes in %s goes on there after each of the agent's steps in that page", async (_, own, written) => {
-  const { ask, evaluate } = await onForm(
-    `<input id="title"><button onclick="did.push('Save')">Save</button>${own}<script>did = []</script>`,
-  );
+async function personAt(ask: Awaited<ReturnType<typeof onForm>>["ask"]) {
   const { browser } = chromium;
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const press = (kind: string, types: string[], event: object) =>
@@ -264,6 +257,18 @@ test.each([
       await press("dispatchKeyEvent", ["keyDown", "keyUp"], event);
     }
   };
+  return { press, write };
+}
+
+test.each([
+  ["a field", `<input id="own" value="€">`, "own.value"],
+  ["an editor", `<div id="own" contenteditable style="white-space: pre-wrap">€</div>`, "own.textContent"],
+  ["a component's field", component("", `<input value="€">`, `id="own"`), "own.shadowRoot.activeElement.value"],
+])("whoever writes in %s goes on there after each of the agent's steps in that page", async (_, own, written) => {
+  const { ask, evaluate } = await onForm(
+    `<input id="title"><button onclick="did.push('Save')">Save</button>${own}<script>did = []</script>`,
+  );
+  const { press, write } = await personAt(ask);
   await evaluate(`(own.shadowRoot?.querySelector("input") ?? own).focus()`);
   await evaluate(`getSelection().modify("move", "forward", "lineboundary")`);
   await write("12");
@@ -281,4 +286,24 @@ test.each([
   await press("dispatchMouseEvent", ["mousePressed", "mouseReleased"], atEnd);
   await write("s");
   expect(await evaluate("title.value")).toBe("Lamps");
+});
+
+test("whoever goes on after the agent isn't kept in a text that it has written anew, and presses none of its buttons", async () => {
+  const { ask, evaluate } = await onForm(
+    `<button onclick="did.push('Save')">Save</button><div id="own" contenteditable>Dear customer</div><input id="next">
+     <script>did = []</script>`,
+  );
+  const { press, write } = await personAt(ask);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await write(" ");
+  expect(await evaluate("did")).toEqual(["Save"]);
+
+  await evaluate("own.focus(), getSelection().modify('move', 'forward', 'lineboundary')");
+  await write("s");
+  await ask("browser_type", { elementIndex: 1, text: "Hello" });
+  await write("A");
+  await press("dispatchKeyEvent", ["rawKeyDown", "keyUp"], { key: "Tab", windowsVirtualKeyCode: 9 });
+  await write("B");
+  expect(await evaluate("[own.textContent, next.value]")).toEqual(["HelloA", "B"]);
 });

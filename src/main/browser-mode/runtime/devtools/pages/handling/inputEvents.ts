@@ -31,7 +31,7 @@ export function sendClicksAtAim(
   connection: CdpConnection,
   pageId: string,
   { clicks, act, ...press }: Point & { button: MouseButton; clicks: number; act: Act },
-): Promise<DoneInPage | undefined> {
+) {
   return withPageSession(connection, pageId, async (sessionId): Promise<DoneInPage | undefined> => {
     const expression = pageActionScript("openHere", press);
     const url = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
@@ -133,7 +133,7 @@ export function typeInto(
   pageId: string,
   elementIndex: number,
   { text, submit, ruled, act }: { text: string; submit: boolean; ruled(script: string): string; act: Act },
-): Promise<DoneInPage> {
+) {
   return withPageSession(connection, pageId, async (sessionId): Promise<DoneInPage> => {
     const evaluate = (expression: string) =>
       evaluateInSession(connection, sessionId, { expression, userGesture: true });

@@ -4,6 +4,9 @@ export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, texta
 const DRAWN_OPTIONS =
   "[role=menuitemcheckbox], div[aria-selected]:not([role], :has(a, button, input, select, textarea, [role]))";
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}`;
+/** What says of itself that it is for searching, or only opens or shows a part of the page. */
+export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
+export const OPENS_PART = `nav *, [role=navigation] *, [aria-haspopup]:not([aria-haspopup=false]), [aria-expanded], summary, summary :not(${INTERACTIVE})`;
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {

@@ -1,15 +1,17 @@
 import type { SeenThing } from "@korvane/protocol";
+import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { reaches } from "../reading/aiming.page.ts";
-import { controlOf } from "../reading/controlsOnPage.page.ts";
+import { controlOf, controlsOnPage, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
 import { boxOf, type PageReading, readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
-import { type Meant, recognise } from "./recognise.page.ts";
-import { type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
+import { DIALOG, type Meant, recognise } from "./recognise.page.ts";
+import { headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 
+const OPEN = "[aria-haspopup][aria-expanded=true]";
 const KEY = Symbol.for("korvane.lastLook");
 
 interface Picture {
@@ -79,7 +81,11 @@ export class LastLook {
     if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
-    const [seen] = seenAmong([controlOf(element)]);
+    const control = controlOf(element);
+    // A plain box is told from those that are made as it is.
+    const isLike = (it: Element) => it.childElementCount === control.childElementCount && it.checkVisibility();
+    const boxes = [...document.querySelectorAll(control.localName)].filter(isLike);
+    const [seen] = seenAmong([control], [...controlsOnPage(), ...boxes]);
     if (!seen) return element;
     return this.recognise({
       seen: { ...seen, element },
@@ -93,7 +99,14 @@ export class LastLook {
   tellFound(): SeenThing {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
-    return { name: nameOf(seen.element), beside: wordsBeside(seen, readPage()) };
+    // A menu is about the row in which it was opened.
+    const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
+    const [about = seen] = opener ? seenAmong([opener]) : [];
+    const dialog = ancestorsOf(about.element).find(liesOverPage);
+    const beside = wordsBeside(about, readPage(), dialog ? [dialog] : headingsAbove(about.element));
+    const control = controlOf(seen.element);
+    const shows = control.matches(SEARCHES) ? "search" : control.matches(OPENS_PART) ? "part" : undefined;
+    return { name: nameOf(seen.element), beside, shows };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
@@ -135,6 +148,10 @@ function requirePage(url: string, view: string): void {
   if (pageAddressOf(location.href) === pageAddressOf(url)) return;
   throw refusal(`the tab has gone on to another address since the last ${view}; take a new one`);
 }
+
+/** Not the frame of a page, which may stay in place, too. */
+const liesOverPage = (box: Element) =>
+  box.matches(DIALOG) || (getComputedStyle(box).position === "fixed" && !box.querySelector("nav, main"));
 
 const isSameBox = (one: DOMRect, other: DOMRect) =>
   (["left", "top", "width", "height"] as const).every((side) => Math.round(one[side]) === Math.round(other[side]));

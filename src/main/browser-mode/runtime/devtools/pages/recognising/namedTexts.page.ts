@@ -1,11 +1,12 @@
 /** What snapshot and text put between the page's own words, and what a model does that names several. */
 const GAPS = /@?\[\d+|[\]·|\n\t]|, | \/ |___/;
 
-/** The texts by which the agent tells what it means. */
-export function namesIn(beside: string): RegExp[] {
+/** The texts by which the agent tells what it means. One that only counts the rows, as "Bullet point 2", tells none apart. */
+export function namesIn(beside: string, place?: number): RegExp[] {
   // Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out.
   const names = beside.split(GAPS).map((name) => name.replace(/[\s^]|~~/g, ""));
-  return names.filter(Boolean).map((name) => {
+  return names.flatMap((name) => {
+    if (!name || Number(name.replace(/\D/g, "")) === place) return [];
     const letters = Array.from(name, (letter) =>
       /[\p{L}\p{N}]/u.test(letter) ? letter : `\\u{${letter.codePointAt(0)?.toString(16)}}`,
     );

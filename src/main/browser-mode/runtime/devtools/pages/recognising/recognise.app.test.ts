@@ -494,3 +494,111 @@ test.each([
   await ask("browser_click", { elementIndex: 0, beside }).catch(() => {});
   expect(await evaluate("did")).toEqual(did);
 });
+
+const bullets = (row: string) => `<h1>Mug</h1><div id="list"></div><script>
+  const texts = ["Red", "Blue", "Green", "Grey"];
+  const draw = () => {
+    while (list.children.length > texts.length) list.lastChild.remove();
+    texts.forEach((text, place) => {
+      if (!list.children[place]) list.insertAdjacentHTML("beforeend", ${JSON.stringify(row)}.replaceAll("N", place + 1));
+      const row = list.children[place];
+      row.querySelector("input").value = text;
+      row.querySelector("input").oninput = (event) => (texts[place] = event.target.value);
+      row.querySelector("button").onclick = () => (texts.splice(place, 1), draw());
+    });
+  };
+  draw();
+</script>`;
+
+test.each([
+  ["is named by its place", "<p>Bullet point N <input><button>Delete</button></p>", "Bullet point 2"],
+  ["isn't named", "<p><input><button>Delete</button></p>", undefined],
+  ["has a button with its place", `<p><input><button aria-label="Delete bullet N">×</button></p>`, undefined],
+])("a row that only its field tells apart, and that %s, isn't taken for the next one", async (_, row, beside) => {
+  const { ask, evaluate } = await onForm(bullets(row));
+  const look = () => ask("browser_snapshot");
+  const remove = (place: number) => ask("browser_click", { elementIndex: 2 * place + 1, beside });
+  const rename = (place: number, text: string) => ask("browser_type", { elementIndex: 2 * place, text });
+  await look();
+  await ask("browser_click", { elementIndex: 1 });
+  await expect(remove(1)).rejects.toThrow(/now stands beside .*Green/);
+  await expect(rename(1, "Navy")).rejects.toThrow("stands beside");
+  await look();
+  // It knows what it has filled in.
+  await rename(1, "Lime");
+  await ask("browser_click", { elementIndex: 1 });
+  await expect(remove(1)).rejects.toThrow("stands beside");
+  expect(await evaluate("texts")).toEqual(["Lime", "Grey"]);
+});
+
+test("what a page calculates or counts in a row's fields, or ticks there, holds up no press", async () => {
+  const row = (name: string) => `<tr><td><input type="radio" name="main" ${name === "Mug" ? "checked" : ""}><td>${name}
+    <td><input value="0" oninput="this.closest('tr').querySelector('.sum').value = 12 * this.value">
+    <button onclick="this.previousElementSibling.value++">+</button>
+    <td><input class="sum" value="0.00"><td><button onclick="did.push(this.closest('tr').querySelector('.sum').value)">Refund</button>`;
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table>${row("Mug")}${row("Cup")}</table>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 1, text: "1" });
+  for (const elementIndex of [2, 2, 5, 4]) await ask("browser_click", { elementIndex });
+  await ask("browser_type", { elementIndex: 3, text: "10" });
+  await ask("browser_click", { elementIndex: 4 });
+  expect(await evaluate("[...did, document.querySelectorAll('input')[1].value]")).toEqual(["12", "10", "3"]);
+});
+
+test("a plain box in a picture is pressed only in the order that is named, though others stand around it", async () => {
+  const { ask, evaluate } = await onForm(`<h1>Orders</h1><script>did = []</script>
+    ${"<div class=order><b></b> <i></i> <span onclick='did.push(this.parentNode.firstChild.textContent)'>Accept</span></div>".repeat(3)}
+    <script>let newest = 8139, time = 1;
+    (draw = () => document.querySelectorAll(".order").forEach(({ children: [order, age] }, place) => {
+      order.textContent = "#" + (newest - place);
+      age.textContent = time + " min ago";
+    }))()</script>`);
+  const { x, y } = Object(await evaluate("document.querySelector('span').getBoundingClientRect().toJSON()"));
+  const point = { x: x + 5, y: y + 5, beside: "#8139" };
+  await ask("browser_snapshot");
+  await ask("browser_screenshot");
+  expect(await ask("browser_snapshot", point)).toEqual({ name: "Accept", beside: "#8139 1 min ago Orders" });
+  await evaluate("time++, draw()");
+  await ask("browser_click_by_coordinates", point);
+  await evaluate("newest++, draw()");
+  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow('beside "#8140 2 min ago" and not "#8139"');
+  expect(await evaluate("did")).toEqual(["#8139"]);
+});
+
+test.each([
+  ["of the browser", "<dialog open>", "</dialog>"],
+  ["of a library", "<div role=dialog><h2>Return</h2>", "</div>"],
+  ["without a role", "<div style='position: fixed; top: 99px'>", "</div>"],
+  ["beside its button", "<div role=tooltip style='position: absolute; top: 99px'>", "</div>"],
+])("the last button of a dialog %s is told with what that asks", async (_, start, end) => {
+  const { ask } = await onForm(`<h1>Orders</h1>${start}<p>Approve the return of Mia, #17?</p>
+    <footer><button>Yes, approve</button></footer>${end}`);
+  await ask("browser_snapshot");
+  const { beside } = Object(await ask("browser_snapshot", { elementIndex: 0, isPress: true }));
+  expect(beside).toMatch(/Approve the return of Mia, #17\?$/);
+});
+
+test("what only opens or shows something says so, and what is for searching, but not what stands beside it", async () => {
+  const { ask, evaluate } =
+    await onForm(`<nav><button>Next page</button></nav><button aria-haspopup="menu">More</button>
+    <button aria-expanded="false">Details</button><input type="search"><button>Delete</button><button aria-haspopup="false">Ship</button>
+    <details><summary>Address <button>Edit</button></summary></details>`);
+  await ask("browser_snapshot");
+  const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
+  const shown = [0, 1, 2, 3, 4, 5, 6].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
+  expect(await Promise.all(shown)).toEqual(["part", "part", "part", "search", undefined, undefined, undefined]);
+  await ask("browser_screenshot");
+  const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
+  expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
+});
+
+test("an entry of a menu is told with the row in which that was opened", async () => {
+  const row = (order: string) =>
+    `<p>${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
+  const { ask } = await onForm(
+    `<h1>Orders</h1>${row("#17")}${row("#18")}<div role="menu"><button>Refund…</button></div>`,
+  );
+  await ask("browser_snapshot");
+  const told = await ask("browser_snapshot", { elementIndex: 2, isPress: true });
+  expect(told).toEqual({ name: "Refund…", beside: "#18 Orders" });
+});

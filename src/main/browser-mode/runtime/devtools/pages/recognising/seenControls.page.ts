@@ -9,9 +9,10 @@ import { partsOfRow } from "../reading/tableRows.page.ts";
 export interface Seen {
   element: Element;
   label: string;
-  hasNamesakes: boolean;
-  /** The list item, table row or card in which it stands alone. */
+  /** The list item, table row, card or plain box in which it stands alone among its like. */
   row?: Element;
+  /** Of its row among the others, from 1 on, when it has namesakes. */
+  place?: number;
   /** What belongs to several rows, such as an order's number above its items. Without a row, the headings above it. */
   titles: Element[];
 }
@@ -22,18 +23,24 @@ const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 /** Some among all controls of the page. */
 export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   const seen = new Map<Element, Seen>();
-  for (const [label, namesakes] of Map.groupBy(new Set([...all, ...wanted]), labelOf)) {
+  for (const namesakes of likesAmong(new Set([...all, ...wanted]))) {
     /** How many of them each part of the page holds. */
     const counts = new Map<Element, number>();
     for (const holder of namesakes.flatMap((it) => [it, ...ancestorsOf(it)])) {
       counts.set(holder, (counts.get(holder) ?? 0) + 1);
     }
-    const hasNamesakes = namesakes.length > 1;
     for (const element of namesakes.filter((it) => wanted.includes(it))) {
-      seen.set(element, { element, label, hasNamesakes, ...rowOf(element, counts, hasNamesakes) });
+      seen.set(element, { element, label: labelOf(element), ...rowOf(element, namesakes, counts) });
     }
   }
   return wanted.flatMap((it) => seen.get(it) ?? []);
+}
+
+/** Those of one name, as also "Delete bullet 1" and "Delete bullet 2", which are only counted. */
+function likesAmong(elements: Iterable<Element>): Element[][] {
+  const kinds = Map.groupBy(elements, (it) => labelOf(it).replace(/\d+/, ""));
+  const isCounted = (kind: Element[]) => kind.every((it, place) => labelOf(it).match(/\d+/)?.[0] === `${place + 1}`);
+  return [...kinds.values()].flatMap((kind) => (isCounted(kind) ? [kind] : [...Map.groupBy(kind, labelOf).values()]));
 }
 
 /** The texts of its row, and those above that. Without a row only the headings. */
@@ -42,11 +49,12 @@ export function textsAround({ row, titles }: Seen, reading: PageReading) {
   return { above: textsOf(titles), inRow: row ? textsOf(partsOfRow(row, reading)) : [] };
 }
 
-/** For the user and the model: the row, or the headings, apart from the control itself. */
-export function wordsBeside(seen: Seen, reading: PageReading): string {
+/** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
+export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = []): string {
   const own = new Set(textsIn(seen.element, reading));
   const { above, inRow } = textsAround(seen, reading);
-  return wordsOf([...above, ...inRow].filter((text) => !own.has(text)));
+  const told = new Set([...above, ...inRow, ...more.flatMap((it) => textsIn(it, reading))]);
+  return wordsOf([...told].filter((text) => !own.has(text)));
 }
 
 /** All that stands under the same heading, or on the whole page. */
@@ -61,21 +69,21 @@ export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReadi
 const partsOf = (element: Element | null) =>
   element ? childrenOf(element).filter((node): node is Element => node instanceof Element) : [];
 
-function rowOf(control: Element, counts: ReadonlyMap<Element, number>, hasNamesakes: boolean) {
+function rowOf(control: Element, namesakes: Element[], counts: ReadonlyMap<Element, number>) {
   const path = [control, ...ancestorsOf(control)];
   const alone = path.filter((it) => counts.get(it) === 1);
-  const items = alone.filter((it) => it.matches(ITEMS));
-  // A menu's item may hold a menu.
-  const row = items.at(hasNamesakes ? -1 : 0) ?? alone.slice(1).findLast((it) => isCard(it, counts));
+  const row = alone.slice(1).findLast((it) => isCard(it, counts)) ?? alone.find((it) => it.matches(ITEMS));
   if (!row) return { titles: headingsAbove(control) };
   const around = path.slice(path.indexOf(row) + 1);
-  const list = around.find((it) => counts.get(it) === counts.get(document.documentElement));
+  const list = around.find((it) => counts.get(it) === namesakes.length);
   const inCard = around
     .slice(0, list && around.indexOf(list))
     .flatMap(partsOf)
     .filter((it) => !counts.has(it));
   const title = list && titleAmong(partsOf(list), path, counts);
-  return { row, titles: title ? [title, ...inCard] : inCard };
+  const first = namesakes.findIndex((it) => parentOf(row)?.contains(it));
+  const place = namesakes.length > 1 ? namesakes.indexOf(control) - first + 1 : undefined;
+  return { row, place, titles: title ? [title, ...inCard] : inCard };
 }
 
 /** One of several of a kind. */
@@ -102,7 +110,7 @@ const hasOneCell = (row: Element) =>
   row.matches(ROWS) && [...row.children].filter((cell) => cell.textContent.trim()).length === 1;
 
 /** Those under which it stands, the nearest first. */
-function headingsAbove(control: Element): Element[] {
+export function headingsAbove(control: Element): Element[] {
   const found: Element[] = [];
   for (const heading of [...document.querySelectorAll(HEADINGS)].reverse()) {
     const isAbove = heading.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING;
