@@ -167,7 +167,7 @@ test("half a message outlives what is done beside it, and whoever uses a control
     },
     // On Linux, the middle button also pastes what was selected last.
     "a tab that is closed with the middle button": async () => {
-      await openPage(page, "inbox");
+      await openPage(page, "schedule");
       await page.click('[data-slot=tab-bar] [role=tab][aria-selected="true"]', "middle");
     },
     "a task that is switched off": async () => {
