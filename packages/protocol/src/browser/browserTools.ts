@@ -177,8 +177,8 @@ const calls = {
   // It can go on from the tab that was left, from the address, or else from the tab in front.
   [BROWSER_TOOLS.NEW_TAB]: call({ url: text, isBehind: flag, goesOn: flag, leftId: text }, OpenedTab),
   [BROWSER_TOOLS.SWITCH_TAB]: call({ ...tabChoice, isBehind: flag }, ChosenTab),
-  // Tidying up spares what the person has had in front, and what is filled in there.
-  [BROWSER_TOOLS.CLOSE_TAB]: call({ ...tabChoice, isTidyingUp: flag }, nothing),
+  // Tidying up names all tabs of a piece of work. Where the person has been in one they stay, and where something is filled in.
+  [BROWSER_TOOLS.CLOSE_TAB]: call({ ...tabChoice, ofWork: z.array(z.string()).optional().catch(undefined) }, nothing),
   // A look is no act of the session's: it waits for nothing, and what the page downloads isn't the session's.
   [BROWSER_TOOLS.EVALUATE]: call({ expression: neededText, isLook: flag, seenUrl: text }, z.unknown()),
   [BROWSER_TOOLS.SHOW_OVERLAY]: call({}, nothing),

@@ -17,7 +17,7 @@ export class LivePages {
   /** The page that the person or the agent last chose. */
   readonly activePageRegistry = new Map<string, string>();
   /** By page id. The agent's own lie behind until the person goes there. */
-  private readonly hadInFront = new Set<string>();
+  readonly hadInFront = new Set<string>();
   /** Only the extension knows the tabs' order and icons. */
   private readonly nativeTabRegistry = new Map<string, NativeTabsSnapshot["tabs"]>();
   /** By page id, when the agent turned from that page to another. */
@@ -41,10 +41,6 @@ export class LivePages {
     const leftAt = this.leftByAgent.get(pageId);
     if (leftAt === undefined || performance.now() - leftAt >= REPORT_DELAY_MS)
       this.activePageRegistry.set(storeId, pageId);
-  }
-
-  hasBeenInFront(pageId: string): boolean {
-    return this.hadInFront.has(pageId);
   }
 
   setNativeTabsSnapshot({ storeId, tabs }: NativeTabsSnapshot): void {

@@ -101,8 +101,8 @@ export class Browsers {
 
   #add(storeKey: string) {
     const target = targetFromStoreId(storeKey);
-    const closeTab = (pageId: string) =>
-      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, isTidyingUp: true } }, this.life);
+    const closeTab = (pageId: string, ofWork: string[]) =>
+      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, ofWork } }, this.life);
     const hide = async ({ services, turn }: ToolRun) => {
       // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
       const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";

@@ -88,6 +88,15 @@ test("finished work takes its tabs along, but for the latest, and those in which
   expect(closed).toEqual(["new 2", "new 4"]);
 });
 
+test("what a chat has left stays, however often a task runs", async () => {
+  const { inTurn, closed, statuses } = openBrowser("person's");
+  for (const [session, taskId] of Object.entries({ chat: null, "run 1": "t", "run 2": "t", "run 3": "t" })) {
+    await inTurn(session, 1, { taskId })("browser_navigate");
+    statuses[`${session} 1`] = "completed";
+  }
+  expect(closed).toEqual(["new 2"]);
+});
+
 test("whoever closes a further tab goes on in the one before", async () => {
   const { inTurn, asked } = openBrowser("person's");
   const ask = inTurn("a");
@@ -120,7 +129,7 @@ test("what the person has in front is worked in when it is chosen, until an addr
     "navigate new 1",
     "switch_tab new 1",
     "click person's",
-    "new_tab like person's at last address -",
+    "new_tab like last address -",
     "snapshot new 2",
   ]);
 });

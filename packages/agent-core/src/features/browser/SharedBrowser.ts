@@ -6,7 +6,7 @@ import {
   ChosenTab,
   checked,
 } from "@korvane/protocol";
-import { pull } from "es-toolkit";
+import { partition, pull } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
 import type { Wording } from "../../ground/model/wording.ts";
@@ -16,6 +16,7 @@ import type { AskBrowser } from "./BrowserLine.ts";
 /** Where one answer works. Going on after an approval is part of it. */
 interface Place {
   sessionId: string;
+  isOfTask: boolean;
   /** Of the latest run there. */
   signal?: AbortSignal;
   /** The tabs that it has opened: mostly one. */
@@ -82,8 +83,8 @@ export class SharedBrowser {
   /** Those that worked here when the browser closed, and how many calls each had made when told. */
   readonly #closings = new Map<string, number | undefined>();
 
-  /** `closeTab` fails for one that the person has had in front, and where something is filled in that hasn't been sent. */
-  constructor(private readonly closeTab: (pageId: string) => Promise<unknown>) {}
+  /** `closeTab` fails where the person has been in a tab of that work, or something is filled in that hasn't been sent. */
+  constructor(private readonly closeTab: (pageId: string, ofWork: string[]) => Promise<unknown>) {}
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -128,8 +129,9 @@ export class SharedBrowser {
   }
 
   #placeOf(run: ToolRun): Place {
-    const { logicalTurnId, sessionId } = run.turn;
-    const place: Place = this.#places.get(logicalTurnId) ?? { sessionId, ownIds: [], listedIds: [] };
+    const { logicalTurnId, sessionId, taskId } = run.turn;
+    const isOfTask = taskId !== null;
+    const place: Place = this.#places.get(logicalTurnId) ?? { sessionId, isOfTask, ownIds: [], listedIds: [] };
     this.#places.set(logicalTurnId, place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
@@ -139,21 +141,27 @@ export class SharedBrowser {
   #pageLeftBy({ turn: { sessionId, taskId } }: ToolRun): string | undefined {
     // Each run of a task begins like the first.
     if (taskId) return undefined;
-    return [...this.#places.values()].findLast((it) => it.sessionId === sessionId && it.pageId)?.pageId;
+    const places = [...this.#places.values()];
+    const { pageId = "" } = places.findLast((it) => it.sessionId === sessionId && it.pageId) ?? {};
+    // In one of the person's it has worked only for that answer.
+    return places.some(({ ownIds }) => ownIds.includes(pageId)) ? pageId : undefined;
   }
 
-  /** The tabs of finished work go, but for those of the latest, and any in which another goes on. */
+  /**
+   * The tabs of finished work go, but for those of the latest, and any in which another goes on. A task that runs all night
+   * leaves what a chat has prepared for the morning.
+   */
   #tidyUp({ services: { store } }: ToolRun): void {
     const finished = [...this.#places].filter(([id, { sessionId, pageId }]) => {
       const latest = store.turns.latestOf(sessionId);
       return pageId && !(latest?.logicalTurnId === id && isAtWork(latest));
     });
-    const over = new Map(finished.slice(0, -1));
+    const over = new Map(partition(finished, ([, place]) => place.isOfTask).flatMap((works) => works.slice(0, -1)));
     const inUse = [...this.#places].map(([id, { pageId }]) => !over.has(id) && pageId);
     for (const [id, place] of over) {
       if (place.ownIds.length === 0) this.#places.delete(id);
       for (const tab of place.ownIds.filter((it) => !inUse.includes(it))) {
-        this.closeTab(tab).then(
+        this.closeTab(tab, place.ownIds).then(
           () => pull(place.ownIds, [tab]),
           () => {},
         );
@@ -166,7 +174,7 @@ export class SharedBrowser {
     const place = this.#places.get(turn.logicalTurnId);
     if (!parent || !place || services.store.turns.latestOf(turn.sessionId)?.status === "waiting") return;
     this.#places.delete(turn.logicalTurnId);
-    for (const id of place.ownIds) this.closeTab(id).catch(() => {});
+    for (const id of place.ownIds) this.closeTab(id, place.ownIds).catch(() => {});
   }
 
   /** They have gone with their browser. */

@@ -106,9 +106,9 @@ const TOOLS = [
   }),
   browserTool({
     tool: BROWSER_TOOLS.SCREENSHOT,
-    description: "Takes a picture of the current page.",
+    description: "Takes a picture of the current page for you. The user gets it only with `forUser`.",
     args: { fullPage: z.boolean().optional().describe("For reading only: no point of it can be clicked.") },
-    ownArgs: { forUser: z.boolean().optional().describe("The user wants to have it, so it lies under your answer.") },
+    ownArgs: { forUser: z.boolean().optional().describe("It then lies under your answer.") },
     present: savedScreenshot,
   }),
   browserTool({

@@ -137,17 +137,18 @@ export class ToolPages {
   }
 
   /** Without a choice the last one. */
-  async close(choice: BrowserParams<"browser_close_tab">): Promise<void> {
+  async close({ ofWork, ...choice }: BrowserParams<"browser_close_tab">): Promise<void> {
     const pages = await this.list();
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
-    if (choice.isTidyingUp && this.parts.livePages.hasBeenInFront(page.pageId)) refuse("the user has been there");
+    // Whoever looks through several goes from one to the next.
+    if (ofWork?.some((id) => this.parts.livePages.hadInFront.has(id))) refuse("the user has been there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const { browser } = this.parts;
     const dialogs = await browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await dialogs.dismiss();
-    const isInUse = () => browser.mayHoldTypedText(page.pageId, choice.isTidyingUp);
+    const isInUse = () => browser.mayHoldTypedText(page.pageId, ofWork !== undefined);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await browser.closePage(page.pageId);
     if (page.pageId === this.chosenPageId) this.parts.livePages.activePageRegistry.delete(this.storeKey);

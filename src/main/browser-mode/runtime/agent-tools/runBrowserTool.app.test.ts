@@ -224,6 +224,7 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
   const { ask, manager } = await onForm();
   const { browser } = chromium;
   sites.serve("https://shop.test/list", `<a href="/form">Form</a><input type="search"><input>`);
+  sites.serve("https://shop.test/app", `<button onclick="history.pushState(0, '', '/list')">List</button>`);
   const { pageId } = Object(await ask("browser_new_tab", { url: "https://shop.test/list", isBehind: true }));
   const own = { ...DIRECT, pageId };
   const goOn = () => ask("browser_new_tab", { goesOn: true, isBehind: true, leftId: pageId });
@@ -233,9 +234,15 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
     await expect.poll(() => browser.evaluate(opened.pageId, "location.pathname")).toBe(path);
     await browser.closePage(opened.pageId);
   };
-  const tidyUp = () => ask("browser_close_tab", { pageId, isTidyingUp: true });
+  const tidyUp = () => ask("browser_close_tab", { pageId, ofWork: [pageId, "visited"] });
   await ask("browser_snapshot", {}, own);
   await expectNew("/list");
+  await ask("browser_navigate", { url: "https://shop.test/app" }, own);
+  await ask("browser_snapshot", {}, own);
+  await ask("browser_click", { elementIndex: 0 }, own);
+  await expectNew("/list");
+  await ask("browser_navigate", { url: "https://shop.test/list" }, own);
+  await ask("browser_snapshot", {}, own);
   if (place === "in front") {
     await browser.activatePage(pageId);
     manager.pages.choosePage("__direct__", pageId);
@@ -247,7 +254,7 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
   await ask("browser_snapshot", {}, own);
   await ask("browser_click", { elementIndex: 1 }, own);
   expect(await goOn()).toEqual({ pageId, standsSince: expect.any(Number) });
-  if (place === "in front") manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  if (place === "in front") manager.pages.setActivePage({ storeId: "__direct__", pageId: "visited" });
   if (place === "in front") await expect(tidyUp()).rejects.toThrow("the user has been there");
   else await tidyUp();
   const isOpen = (await browser.listPages()).some((page) => page.pageId === pageId);
