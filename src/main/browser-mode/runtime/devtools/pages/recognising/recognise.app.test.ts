@@ -542,6 +542,18 @@ test.each([
   expect(await evaluate("texts")).toEqual(["Lime", "Grey"]);
 });
 
+test("a text goes into no other variant's field, though it holds the same and has no name", async () => {
+  const { ask, evaluate } = await onForm(
+    `<table>${["Red", "Blue", "Green"]
+      .map((name) => `<tr><td><input value="${name}"><td><input value="5"></tr>`)
+      .join("")}</table><script>const fields = [...document.querySelectorAll("input")]</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(`fields[0].value = "Blue", fields[2].value = "Green", fields[4].closest("tr").remove()`);
+  await expect(ask("browser_type", { elementIndex: 3, text: "7" })).rejects.toThrow('stands beside "Green"');
+  expect(await evaluate("fields[3].value")).toBe("5");
+});
+
 test("what the agent fills in or ticks holds up no press, nor what the page calculates in a row that is named", async () => {
   const row = (name: string) => `<tr><td><input type="radio" name="main" ${name === "Mug" ? "checked" : ""}><td>${name}
     <td><input value="0" oninput="this.closest('tr').querySelector('.sum').value = 12 * this.value">

@@ -63,7 +63,7 @@ const partsOf = (element: Element | null) =>
 
 function rowOf(control: Element, namesakes: Element[], counts: ReadonlyMap<Element, number>) {
   const path = [control, ...ancestorsOf(control)];
-  const row = path.slice(1).findLast((it) => isCard(it, counts)) ?? path.find((it) => counts.get(it) === 1 && it.matches(ITEMS));
+  const row = path.slice(1).findLast((it) => isCard(it, counts)) ?? path.find((it) => it.matches(ITEMS));
   if (!row) return { titles: headingsAbove(control) };
   const around = path.slice(path.indexOf(row) + 1);
   const list = around.find((it) => counts.get(it) === namesakes.length);
@@ -77,9 +77,9 @@ function rowOf(control: Element, namesakes: Element[], counts: ReadonlyMap<Eleme
   return { row, place, titles: title ? [title, ...inCard] : inCard };
 }
 
-/** One of several of a kind, with one of the controls in each. */
+/** One of several of a kind, with one of the controls in each. The cell of a table says too little. */
 function isCard(part: Element, counts: ReadonlyMap<Element, number>): boolean {
-  if (counts.get(part) !== 1) return false;
+  if (counts.get(part) !== 1 || part.matches("td")) return false;
   const names = [...part.classList];
   const isLike = (it: Element) =>
     it.localName === part.localName && (names.length === 0 || names.some((name) => it.classList.contains(name)));
