@@ -105,7 +105,9 @@ export class LastLook {
     const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
     const [about = seen] = opener ? seenAmong([opener]) : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
-    const beside = wordsBeside(about, readPage(), dialog ? [dialog] : headingsAbove(about.element));
+    // Which order it is about, often only the page behind a dialog says.
+    const around = dialog ? [...document.querySelectorAll("h1"), dialog] : headingsAbove(about.element);
+    const beside = wordsBeside(about, readPage(), around);
     const control = controlOf(seen.element);
     const shows = control.matches(SEARCHES) ? "search" : control.matches(OPENS_PART) ? "part" : undefined;
     return { name: nameOf(seen.element), beside, shows };
@@ -118,7 +120,10 @@ export class LastLook {
     const { element } = recognise(this.found.meant, this);
     this.pressedAt ??= element.getBoundingClientRect();
     if (reaches(target, element)) return;
-    throw refusal(`${name} moved away under the pointer, and nothing was clicked; take a new ${view}`);
+    // Some pages act as the button goes down.
+    throw refusal(
+      `${name} moved away under the pointer, so no click may have come of it; take a new ${view} before you repeat it`,
+    );
   }
 
   /** Fails when the agent's text no longer stands beside what was found last. What else has changed there may be its doing. */

@@ -244,9 +244,9 @@ test("a button in an order isn't pressed for another order with the same product
     }
     draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])</script>`);
   await ask("browser_snapshot");
-  await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('stands beside "1000 Mug');
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('stands beside "Mug 1000');
   await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "1001');
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "Mug 1001');
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 2 });
   expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
@@ -593,12 +593,12 @@ test.each([
   ["of a library", "<div role=dialog><h2>Return</h2>", "</div>"],
   ["without a role", "<div style='position: fixed; top: 99px'>", "</div>"],
   ["beside its button", "<div role=tooltip style='position: absolute; top: 99px'>", "</div>"],
-])("the last button of a dialog %s is told with what that asks", async (_, start, end) => {
-  const { ask } = await onForm(`<h1>Orders</h1>${start}<p>Approve the return of Mia, #17?</p>
+])("the last button of a dialog %s is told with what that asks, and with the page's heading", async (_, start, end) => {
+  const { ask } = await onForm(`<main><h1>Order #17</h1></main>${start}<p>Approve the return of Mia?</p>
     <footer><button>Yes, approve</button></footer>${end}`);
   await ask("browser_snapshot");
   const { beside } = Object(await ask("browser_snapshot", { elementIndex: 0, isPress: true }));
-  expect(beside).toMatch(/Approve the return of Mia, #17\?$/);
+  expect(beside).toMatch(/Order #17.*Approve the return of Mia\?$/);
 });
 
 test("what only opens or shows something says so, and what is for searching, but not what stands beside it", async () => {

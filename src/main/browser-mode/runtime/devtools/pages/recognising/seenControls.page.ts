@@ -38,9 +38,9 @@ export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   return wanted.flatMap((it) => seen.get(it) ?? []);
 }
 
-/** The texts of its row, and those above that. Without a row only the headings. */
+/** The texts of its row, then those above that. Without a row only the headings. */
 export const textsAround = ({ row, titles }: Seen, reading: PageReading) =>
-  [...titles, ...(row ? partsOfRow(row, reading) : [])].flatMap((it) => textsIn(it, reading));
+  [...(row ? partsOfRow(row, reading) : []), ...titles].flatMap((it) => textsIn(it, reading));
 
 /** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
 export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = []): string {
