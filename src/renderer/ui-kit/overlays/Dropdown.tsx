@@ -34,12 +34,11 @@ interface PopupProps {
   anchor?: Menu.Positioner.Props["anchor"];
   sideOffset?: number;
   zIndex?: number;
-  finalFocus?: Menu.Popup.Props["finalFocus"];
   className?: string;
   children?: ReactNode;
 }
 
-export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children" | "finalFocus"> {
+export interface DropdownProps extends Omit<RootProps, "onOpenChange">, Omit<PopupProps, "children"> {
   /** The trigger: exactly one element, which takes a ref and passes attributes on. */
   children: ReactElement;
   content?: ReactNode;
@@ -152,8 +151,7 @@ function Popup(props: PopupProps) {
         style={{ zIndex }}
       >
         <Menu.Popup
-          {...{ ref, onKeyDownCapture }}
-          finalFocus={props.finalFocus ?? finalFocus}
+          {...{ ref, finalFocus, onKeyDownCapture }}
           className={cn(POPUP_CARD, "max-h-(--available-height) min-w-32 overflow-y-auto p-1", className)}
           onKeyDown={(event) => editsText(event) && event.preventBaseUIHandler()}
           {...(role === "dialog" ? { role, "aria-orientation": undefined } : { initialFocus })}

@@ -26,7 +26,6 @@ export function ClearButton({ label, onClear, hidden = false, icon, className }:
         hidden && "pointer-events-none opacity-0",
         className,
       )}
-      onMouseDown={(event) => event.preventDefault()}
       onClick={({ currentTarget }) => {
         // The button goes away with the value, and would take the focus along.
         if (currentTarget === document.activeElement)

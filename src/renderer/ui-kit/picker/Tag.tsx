@@ -23,10 +23,7 @@ export function Tag({ children, removeLabel, onRemove, disabled = false, labelCl
           type="button"
           aria-label={removeLabel}
           className="focus-ring shrink-0 rounded-sm text-gray-500 hover:text-foreground"
-          onMouseDown={(event) => {
-            event.preventDefault();
-            event.stopPropagation();
-          }}
+          onMouseDown={(event) => event.stopPropagation()}
           onClick={(event) => {
             event.stopPropagation();
             if (event.currentTarget === document.activeElement)

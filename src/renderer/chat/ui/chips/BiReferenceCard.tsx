@@ -1,8 +1,8 @@
 import type { BiDashboardReference } from "@korvane/protocol";
 import { PresentationChartIcon } from "@phosphor-icons/react/PresentationChart";
-import { useRef } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
+import { byKeyboard } from "../../../ui-kit/cursorInText.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui-kit/overlays/Popover.tsx";
 import { BiReferencePreview } from "./BiReferencePreview.tsx";
 import { CHIP_TITLE, chipClasses } from "./chipClasses.ts";
@@ -16,16 +16,8 @@ export interface BiReferenceCardProps {
 /** A board named in a message. It shows what the user saw of the board when handing it over. */
 export function BiReferenceCard({ card, selected = false }: BiReferenceCardProps) {
   const { t } = useTranslation("chat");
-  // A pointer that passes over the chip must not take the focus out of the sentence being written.
-  const openedByKeyboard = useRef(false);
-  const movesFocus = () => openedByKeyboard.current;
   return (
-    <Popover
-      onOpenChange={(open, { reason, event }) => {
-        // The click that a key makes counts no presses.
-        if (open) openedByKeyboard.current = reason === "trigger-press" && (event as UIEvent).detail === 0;
-      }}
-    >
+    <Popover>
       <PopoverTrigger
         openOnHover
         delay={250}
@@ -40,8 +32,7 @@ export function BiReferenceCard({ card, selected = false }: BiReferenceCardProps
         side="top"
         align="start"
         sideOffset={8}
-        initialFocus={movesFocus}
-        finalFocus={movesFocus}
+        initialFocus={byKeyboard}
         className="max-h-[min(560px,var(--available-height))] w-110 max-w-[calc(100vw-24px)] gap-0 p-0"
       >
         <BiReferencePreview card={card} />

@@ -116,7 +116,6 @@ export function ChatComposer(props: ChatComposerProps) {
               onPickFile={pickFile}
               onSelectSkill={editor.appendSkill}
               onSelectPlan={() => changeMode("plan")}
-              focusEditor={() => editor.focus()}
               hidePlanMode={isForm}
               planModeDisabled={isPlanModeUnsupportedModel({
                 modelRef: props.modelRef,

@@ -5,7 +5,6 @@ import { PuzzlePieceIcon } from "@phosphor-icons/react/PuzzlePiece";
 import type { RefObject } from "react";
 import { useTranslation } from "../../../../i18n/useTranslation.ts";
 import { IconButton } from "../../../../ui-kit/controls/IconButton.tsx";
-import { isFocusFree } from "../../../../ui-kit/fieldInUse.ts";
 import { Dropdown } from "../../../../ui-kit/overlays/Dropdown.tsx";
 import { DropdownMenuSub, DropdownMenuSubTrigger } from "../../../../ui-kit/overlays/DropdownMenu.tsx";
 import { Tooltip } from "../../../../ui-kit/overlays/Tooltip.tsx";
@@ -21,7 +20,6 @@ export interface ComposerActionsMenuProps {
   onPickFile(): void;
   onSelectSkill(skill: ComposerSkill): void;
   onSelectPlan(): void;
-  focusEditor(): void;
   planModeDisabled?: boolean;
   hidePlanMode?: boolean;
 }
@@ -43,8 +41,6 @@ export function ComposerActionsMenu(props: ComposerActionsMenuProps) {
       <Dropdown.Trigger render={trigger} />
       <Dropdown.Popup
         {...popup}
-        // What was chosen belongs to the message, also by keyboard.
-        finalFocus={() => void (isFocusFree() && props.focusEditor())}
         // The skills take its place.
         className="w-(--anchor-width) has-data-popup-open:pointer-events-none has-data-popup-open:opacity-0"
       >

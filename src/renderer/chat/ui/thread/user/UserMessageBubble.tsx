@@ -81,16 +81,12 @@ function Segment({ segment }: { segment: UserMessageSegment }) {
   switch (segment.type) {
     case "text":
       // Alone, a tab can be so narrow that a price of 29.9 and a stock of 0 read as 29.90.
-      return segment.content.split(/(\t)/).map((part, index) =>
-        part === "\t" ? (
-          // biome-ignore lint/suspicious/noArrayIndexKey: as above
-          <span key={index} className="ps-3">
-            {part}
-          </span>
-        ) : (
-          part
-        ),
-      );
+      return segment.content.split(/(?<=\t)/).map((part, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: as above
+        <span key={index} className={index > 0 ? "ps-3" : undefined}>
+          {part}
+        </span>
+      ));
     case "file":
       return <FileChip title={segment.title} mimeType={segment.mimeType} />;
     case "skill":
