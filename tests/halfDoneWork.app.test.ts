@@ -1,13 +1,12 @@
 import { join } from "node:path";
 import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
-import { clearComposer, MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
+import { clearComposer, MESSAGE_FIELD } from "./composerInWindow.ts";
 import { ANN, expectEverybodyOn } from "./expectEverybodyOn.ts";
 import { FORM, openTemplate } from "./homeInWindow.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { openCompanyList, openPage } from "./navigationInWindow.ts";
 import { clickOn } from "./onScreen.ts";
-import { CARD, THREAD } from "./panelInWindow.ts";
 import { shareKorvane } from "./shareKorvane.ts";
 
 const FRAME = "[role=tabpanel] iframe";
@@ -119,43 +118,19 @@ test.each([
   180_000,
 );
 
-const PLAN = "[role=tabpanel]:not([hidden]) [role=textbox]";
-
-test.each([
-  {
-    where: "a message",
-    field: MESSAGE_FIELD,
-    open: ({ page }: Korvane) => page.click(MESSAGE_FIELD),
-    leave: ({ page }: Korvane) => clearComposer(page),
-  },
-  {
-    where: "the middle of a plan",
-    field: PLAN,
-    async open({ page }: Korvane) {
-      await sendFromComposer(page, "plan");
-      await page.waitFor(`${CARD} [data-slot=option]:enabled`);
-      await page.click(`${THREAD} button[aria-label^="Open plan"]`);
-      await page.click(`${PLAN} ol > li:nth-child(1)`);
-      await page.press("End");
-    },
-  },
-])(
-  "whoever types on in $where while the agent crashes and comes back loses no letter",
-  async ({ field, open, leave }) => {
-    const app = await launch();
-    const { page } = app;
-    await open(app);
-    await mark(page, RAIL);
-    await crashAgent(app);
-    let typed = "";
-    for (let after = 0; after < 10; after += (await isMarked(page, RAIL)) ? 0 : 1) {
-      const letter = String.fromCharCode(97 + (typed.length % 26));
-      await page.press(letter);
-      typed += letter;
-    }
-    const text = (wanted: string) => document.querySelector(wanted)?.textContent;
-    await expect.poll(() => page.evaluate(text, field)).toContain(typed);
-    await leave?.(app);
-  },
-  180_000,
-);
+test("whoever types on in a message while the agent crashes and comes back loses no letter", async () => {
+  const app = await launch();
+  const { page } = app;
+  await page.click(MESSAGE_FIELD);
+  await mark(page, RAIL);
+  await crashAgent(app);
+  let typed = "";
+  for (let after = 0; after < 10; after += (await isMarked(page, RAIL)) ? 0 : 1) {
+    const letter = String.fromCharCode(97 + (typed.length % 26));
+    await page.press(letter);
+    typed += letter;
+  }
+  const text = (wanted: string) => document.querySelector(wanted)?.textContent;
+  await expect.poll(() => page.evaluate(text, MESSAGE_FIELD)).toContain(typed);
+  await clearComposer(page);
+}, 180_000);

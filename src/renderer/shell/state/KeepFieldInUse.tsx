@@ -1,5 +1,5 @@
 import { Component, type ReactNode } from "react";
-import { awaitField, type FieldPlace, placeOfFieldInUse } from "../../ui-kit/fieldInUse.ts";
+import { awaitField, type FindField, rememberFieldInUse } from "../../ui-kit/fieldInUse.ts";
 
 interface KeepFieldInUseProps {
   /** A new number says that the children are mounted anew. */
@@ -9,12 +9,12 @@ interface KeepFieldInUseProps {
 
 /** Whoever types in a field when the pages are mounted anew goes on in it. Only a class hears of it before the field goes. */
 export class KeepFieldInUse extends Component<KeepFieldInUseProps> {
-  override getSnapshotBeforeUpdate({ mounting }: KeepFieldInUseProps): FieldPlace | null {
-    return mounting === this.props.mounting ? null : placeOfFieldInUse();
+  override getSnapshotBeforeUpdate({ mounting }: KeepFieldInUseProps): FindField | null {
+    return mounting === this.props.mounting ? null : rememberFieldInUse();
   }
 
-  override componentDidUpdate(_props: KeepFieldInUseProps, _state: unknown, place: FieldPlace | null): void {
-    if (place) awaitField(place);
+  override componentDidUpdate(_props: KeepFieldInUseProps, _state: unknown, find: FindField | null): void {
+    if (find) awaitField(find);
   }
 
   override render(): ReactNode {
