@@ -165,6 +165,11 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await page.click('[role=combobox][aria-label="Type"]');
       await page.click("[role=option]:last-child");
     },
+    // On Linux, the middle button also pastes what was selected last.
+    "a tab that is closed with the middle button": async () => {
+      await openPage(page, "schedule");
+      await page.click('[data-slot=tab-bar] [role=tab][aria-selected="true"]', "middle");
+    },
     "a task that is switched off": async () => {
       await openPage(page, "schedule");
       await clickOn(page, "Tasks");

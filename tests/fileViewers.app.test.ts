@@ -135,7 +135,8 @@ test("price lists, workbooks and PDF files read as in the file, and come back wh
     document.querySelector<HTMLElement>("[title=B1]")?.focus();
   });
   await expectCells("1");
-  // The pointer presses beside its text.
+  // The pointer presses beside its text, and somebody was writing.
+  await page.click(MESSAGE_FIELD);
   await page.drag("[title=B1]", "[title=A1]");
   await expectCells(`${lamp}\t1`);
   await clickOn(page, "Orders");

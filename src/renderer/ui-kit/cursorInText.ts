@@ -18,8 +18,14 @@ export function keepCursorInText(): () => void {
     if ((press.target as Element).closest("[draggable=true]")) setTimeout(() => text.focus({ preventScroll: true }));
     else press.preventDefault();
   };
-  addEventListener("mousedown", keep, { capture: true });
-  return () => removeEventListener("mousedown", keep, { capture: true });
+  // With the cursor still there, the middle button would also paste into the text what was selected last.
+  const pasteNothing = (release: MouseEvent) =>
+    release.button === 1 && isOnControl(release) && release.preventDefault();
+  const ending = new AbortController();
+  const options = { capture: true, signal: ending.signal };
+  addEventListener("mousedown", keep, options);
+  addEventListener("mouseup", pasteNothing, options);
+  return () => ending.abort();
 }
 
 /** For `initialFocus`: a popup that the pointer opens, or merely passes, leaves the cursor with somebody who is writing. */

@@ -1,5 +1,6 @@
 import { Fragment, type KeyboardEvent, memo, useEffect, useRef } from "react";
 import { useTranslation } from "../../i18n/useTranslation.ts";
+import { isFieldInUse } from "../../ui-kit/fieldInUse.ts";
 import { tabButtonId } from "../tabs/tabElementIds.ts";
 import { useActiveTabId, workspaceTabs } from "../tabs/useWorkspaceTabsStore.ts";
 import { GroupContextMenu, TabContextMenu } from "./contextMenus.tsx";
@@ -113,7 +114,7 @@ function useFocusAfterClosing(activeTabId: string | null): void {
   useEffect(() => {
     const wasClosed = lastActiveId.current !== null && !workspaceTabs().tabsById[lastActiveId.current];
     lastActiveId.current = activeTabId;
-    if (wasClosed) focusTab(activeTabId);
+    if (wasClosed && !isFieldInUse()) focusTab(activeTabId);
   }, [activeTabId]);
 }
 

@@ -344,11 +344,12 @@ test.each([
   { what: "a store is searched", step: searching, shows: "search", storeId: "own", isAsked: false },
   // It would hear what the agent has read elsewhere.
   { what: "a site is searched that nobody has named", step: searching, shows: "search", isAsked: true },
-])("looking asks nothing, but the rest does: $what", async ({ step: [name, args], shows, storeId, isAsked }) => {
+  { what: "a named site is searched", step: searching, shows: "search", wish: "A mug on shop.example", isAsked: false },
+])("looking asks nothing, but the rest does: $what", async ({ step: [name, args], shows, storeId, wish, isAsked }) => {
   const model = modelStepping(["bm_snapshot", {}], [String(name), Object(args)]);
   const { window, targets } = await agentWithBrowser({ model });
   targets.push({ name: "", beside: "", shows });
-  const { event } = await window.run("go", { data: { storeId } });
+  const { event } = await window.run(wish ?? "go", { data: { storeId } });
   expect(event.type === "WAITING_REQUESTED").toBe(isAsked);
 });
 
@@ -368,6 +369,13 @@ test.each([
   const { window, targets } = await agentWithBrowser({ model });
   targets.push({ name: "Field", beside });
   expect(JSON.stringify((await window.run("go")).event)).toMatch(order);
+});
+
+test("the card of a field says what that holds by then, which may be all that tells its row from the others", async () => {
+  const model = modelStepping(["bm_snapshot", {}], ["bm_type", { elementIndex: 2, text: "Navy" }]);
+  const elements = [{ index: 2, role: "textbox", name: "Colour", value: "Green" }];
+  const { window } = await agentWithBrowser({ model }, [{ ok: true, result: { ...PAGE, elements } }]);
+  expect(JSON.stringify((await window.run("go")).event)).toContain('"Green → Navy"');
 });
 
 test("a task that presses buttons asks once, and again when it is told to do something else", async () => {

@@ -116,6 +116,8 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const name = quotable(seen?.name || element?.name || element?.role || "").slice(0, MAX_NAME_LENGTH);
   const point = say("browser.clickAt", { x: String(x), y: String(y) });
   const beside = seen?.beside || element?.row;
+  // It may be all that names its row, such as a colour.
+  const held = startOf(element?.value ?? "", MAX_NAME_LENGTH);
   const note = seen?.isFrame ? say("browser.inFrame") : undefined;
   const isField = isTyped || element?.form !== undefined;
   const button = `press ${name || point}`;
@@ -127,7 +129,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
     rows: [
       // Above what may be long, such as a letter to whom it names.
       ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MOST_BESIDE))] : []),
-      ...(isTyped ? [named("text", say("labels.text"), text)] : []),
+      ...(isTyped ? [named("text", say("labels.text"), held ? `${held} → ${text}` : text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
       ...(note ? [named("note", say("browser.note"), note)] : []),
     ],

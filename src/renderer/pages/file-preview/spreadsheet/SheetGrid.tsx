@@ -16,7 +16,7 @@ import {
   renderedPart,
   scrollTopOf,
 } from "./gridWindow.ts";
-import { SheetCellButton } from "./SheetCellButton.tsx";
+import { SheetCell } from "./SheetCell.tsx";
 import type { SheetCellRange, SpreadsheetCell, SpreadsheetSheetInfo } from "./sheetMessages.ts";
 
 export interface SheetGridProps {
@@ -99,24 +99,29 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
         column < cell.column + cell.colSpan,
     );
   const cellOf = (target: EventTarget | null | undefined) => {
-    const button = (target instanceof Text ? target.parentElement : (target as Element | undefined))?.closest(
+    const box = (target instanceof Text ? target.parentElement : (target as Element | undefined))?.closest(
       "[role=gridcell]",
     );
-    return button && boxRef.current?.contains(button)
-      ? cellAt(Number(button.ariaRowIndex) - 1, Number(button.ariaColIndex) - 1)
+    return box && boxRef.current?.contains(box)
+      ? cellAt(Number(box.ariaRowIndex) - 1, Number(box.ariaColIndex) - 1)
       : undefined;
   };
 
-  function moveFocus(event: KeyboardEvent): void {
+  function pressKey(event: KeyboardEvent): void {
     const from = cellOf(event.target);
-    const [down, right] = ARROWS[event.key] ?? [];
-    if (!from || down === undefined || right === undefined) return;
+    const way = ARROWS[event.key];
+    if (!from || !(way || event.key === "Enter" || event.key === " ")) return;
     event.preventDefault();
+    if (!way) {
+      setOpened(from);
+      return;
+    }
+    const [down, right] = way;
     const to = cellAt(from.row + (down > 0 ? from.rowSpan : down), from.column + (right > 0 ? from.colSpan : right));
     const place = `[aria-rowindex="${Number(to?.row) + 1}"][aria-colindex="${Number(to?.column) + 1}"]`;
-    const button = event.currentTarget.querySelector<HTMLElement>(place);
-    button?.focus({ preventScroll: true });
-    button?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    const next = event.currentTarget.querySelector<HTMLElement>(place);
+    next?.focus({ preventScroll: true });
+    next?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
   const followSelection = useLatest(() => {
@@ -185,14 +190,14 @@ export function SheetGrid({ sheet, sheetIndex, cells, wantRange, readText }: She
         // Otherwise a column could be dragged as text, since the page also selects what lies between the last one's cells.
         onMouseDown={({ button, shiftKey }) => button === 0 && !shiftKey && getSelection()?.removeAllRanges()}
         onClick={({ target }) => setOpened(cellOf(target))}
-        onKeyDown={moveFocus}
+        onKeyDown={pressKey}
         onCopy={copyFramed}
       >
         {rows.map(([row, cellsInRow]) => (
           // biome-ignore lint/a11y/useFocusableInteractive: its cells are
           <div key={row} role="row" aria-rowindex={Number(row) + 1} className="contents">
             {cellsInRow.map(({ cell, part }) => (
-              <SheetCellButton
+              <SheetCell
                 key={cell.column}
                 cell={cell}
                 isTabStop={cell === tabStop}

@@ -1,12 +1,14 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Input } from "../../../ui-kit/controls/Input.tsx";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
+import { useOutsidePress } from "../../../ui-kit/useOutsidePress.ts";
 
 const MOST_HOURS = 12;
 
 export function IntervalField({ every, onChange }: { every: number; onChange(every: number): void }) {
   const { t } = useTranslation("schedule");
+  const field = useRef<HTMLInputElement>(null);
   /** While it is being typed; otherwise the value shows. */
   const [typed, setTyped] = useState<string>();
 
@@ -20,10 +22,13 @@ export function IntervalField({ every, onChange }: { every: number; onChange(eve
     if (typed !== undefined && !hoursIn(typed)) toast.error(t("intervalHoursRangeError"));
     setTyped(undefined);
   }
+  // A control that is pressed, such as the one that saves the task, leaves the cursor in the field.
+  useOutsidePress(field, leave);
 
   return (
     <div className="flex items-center gap-2">
       <Input
+        ref={field}
         type="number"
         min={1}
         max={MOST_HOURS}

@@ -4,9 +4,11 @@ export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, texta
 const DRAWN_OPTIONS =
   "[role=menuitemcheckbox], div[aria-selected]:not([role], :has(a, button, input, select, textarea, [role]))";
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}`;
-/** What says of itself that it is for searching, or only opens or shows a part of the page. */
+/** They may save at once what is ticked. */
+const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
+/** What says of itself that it is for searching, or only opens or shows a part of the page. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
-export const OPENS_PART = `nav *, [role=navigation] *, [aria-haspopup]:not([aria-haspopup=false]), [aria-expanded], summary, summary :not(${INTERACTIVE})`;
+export const OPENS_PART = `:is(nav, [role=navigation]) :not(form *), [aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {

@@ -309,6 +309,16 @@ test("a button is asked about in its own words, a box by its label, a choice wit
   expect(await Promise.all(names)).toMatchObject(told);
 });
 
+test("what sends a form or is ticked counts as no mere look, wherever it stands and whatever it opens", async () => {
+  const { ask } = await onForm(`<nav><form><button>Sign out</button></form></nav>
+    <form><nav><button>Place the order</button></nav></form>
+    <button role="switch" aria-checked="false" aria-expanded="false">Close the shop</button>
+    <label><input type="checkbox" aria-expanded="false"> Ship abroad</label>`);
+  await ask("browser_snapshot");
+  const told = [0, 1, 2, 3].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  expect((await Promise.all(told)).map((it) => Object(it).shows)).toEqual(Array(4).fill(undefined));
+});
+
 test("a choice that a page draws itself is told by its label and with what is chosen", async () => {
   const { ask } = await onForm(`<i id="rate">Rate</i><div role="combobox" id="all" aria-labelledby="rate all">All</div>
     <button role="combobox" aria-label="Carrier">UPS</button>`);
