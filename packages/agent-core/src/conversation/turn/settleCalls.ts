@@ -56,8 +56,7 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
   // Sub-agents may have changed what a command would run. Otherwise it was prepared just now.
   for (const asked of alongside.length > 0 ? toApprove : [])
     asked.operation = operationNow(run, asked.call, runChild) ?? asked.operation;
-  // Only the first: those behind it may depend on what it does.
-  const [first] = toApprove;
+  const [first, ...others] = toApprove;
   if (first?.operation.asOfNow) {
     const shown = await first.operation.asOfNow().catch(failedOutput);
     if ("ok" in shown) {
@@ -73,7 +72,10 @@ export async function settleCalls(run: Run, runChild: RunChild): Promise<UserNee
     }
     first.operation = shown;
   }
-  if (toApprove.length > 0) return { kind: "approval", calls: toApprove };
+  // What fails there may depend on what the first does.
+  for (const asked of others)
+    asked.operation = (await asked.operation.asOfNow?.().catch(() => undefined)) ?? asked.operation;
+  if (first) return { kind: "approval", calls: toApprove.filter(({ operation }) => !operation.isAllowed) };
   const cards = questionsOfChildren(run, runChild);
   // A sub-agent may ask again, and the pages show no question that has been answered.
   if (cards.length > 0) return { kind: "child-approval", waitingId: `child-action:${newId()}`, cards };

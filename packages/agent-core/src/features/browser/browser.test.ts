@@ -378,6 +378,26 @@ test("the card of a field says what that holds by then, which may be all that te
   expect(JSON.stringify((await window.run("go")).event)).toContain('"Green → Navy"');
 });
 
+test("each card of several says what its step would reach, and a mere look among them needs none", async () => {
+  const stores = ["s1", "s2", "own"];
+  const rounds = ["bm_snapshot", "bm_click"].map((name) =>
+    stores.map((storeId) => call(name, { storeId, ...(name === "bm_click" && { elementIndex: 2 }) })),
+  );
+  const model = modelCalling();
+  model.respond = async function* () {
+    yield* rounds.shift() ?? [answer("Done")];
+  };
+  const { window, targets } = await agentWithBrowser({ model });
+  targets.push(...["Mug", "Teapot"].map((beside) => ({ name: "Save", beside })), {
+    name: "",
+    beside: "",
+    shows: "part",
+  });
+  const { event } = await window.run("go");
+  expect(event).toMatchObject({ cards: [{}, {}] });
+  expect(JSON.stringify(event)).toMatch(/Mug.*Teapot/);
+});
+
 test("a task that presses buttons asks once, and again when it is told to do something else", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window } = await agentWithBrowser({ model });

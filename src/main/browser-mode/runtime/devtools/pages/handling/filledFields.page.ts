@@ -1,9 +1,8 @@
 import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
-import { shownTextOf } from "../reading/fieldValues.page.ts";
+import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
-import { isSameText } from "./typing.page.ts";
 
 const KEY = Symbol.for("korvane.filled");
 const SENDS =

@@ -2,6 +2,7 @@ import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "../reading/aiming.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
+import { readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
 import { textOf } from "../reading/textOf.page.ts";
@@ -113,6 +114,7 @@ export default {
     const { filled } = LastLook.latest ?? {};
     const content = await readField(filled, expected);
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
+    if (filled) LastLook.latest?.filledIn.set(filled, readPage(filled).texts);
     return content;
   },
 

@@ -1,4 +1,10 @@
-import { ROLES_WITHOUT_TEXT, setWholeValue, shownTextOf, takesWholeValue } from "../reading/fieldValues.page.ts";
+import {
+  isSameText,
+  ROLES_WITHOUT_TEXT,
+  setWholeValue,
+  shownTextOf,
+  takesWholeValue,
+} from "../reading/fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "../reading/pageAnswers.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import delay from "./delay.page.ts";
@@ -42,20 +48,6 @@ export async function readField(field: Element | undefined, expected: string): P
 export function hasFocus(field: Element | undefined, focused: EventTarget | null): boolean {
   if (!field || !(focused instanceof Element)) return false;
   return focused === field || (field instanceof HTMLElement && field.isContentEditable && focused.contains(field));
-}
-
-/** A price field may add its currency and "00", group the digits, and write a comma for the point. */
-export function isSameText(value: string, expected: string): boolean {
-  const plain = (text: string) =>
-    text
-      .replace(/[\u200b\ufeff]/g, "")
-      .replace(/\s+/g, " ")
-      .trim()
-      .replace(/(?<=\d),(?=\d\d?$)/, ".")
-      .replace(/(?<=\d)(?:\.00|(\.\d)0)$/, "$1");
-  const wanted = plain(expected);
-  const ungrouped = value.replace(/(?<=\d)[,'’\s](?=\d{3}(?!\d))/g, "");
-  return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
 }
 
 function isFormField(element: Element | null): element is FormField {

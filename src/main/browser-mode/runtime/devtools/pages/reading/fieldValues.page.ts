@@ -56,6 +56,20 @@ export function shownTextOf(field: Element): string {
   return editorLines(field);
 }
 
+/** A price field may add its currency and "00", group the digits, and write a comma for the point. */
+export function isSameText(value: string, expected: string): boolean {
+  const plain = (text: string) =>
+    text
+      .replace(/[\u200b\ufeff]/g, "")
+      .replace(/\s+/g, " ")
+      .trim()
+      .replace(/(?<=\d),(?=\d\d?$)/, ".")
+      .replace(/(?<=\d)(?:\.00|(\.\d)0)$/, "$1");
+  const wanted = plain(expected);
+  const ungrouped = value.replace(/(?<=\d)[,'’\s](?=\d{3}(?!\d))/g, "");
+  return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
+}
+
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
   const options = [...select.options].filter((option) => !option.matches(":disabled"));
   const wanted = text.trim();

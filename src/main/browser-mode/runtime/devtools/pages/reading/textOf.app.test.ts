@@ -259,7 +259,7 @@ test("a snapshot reads rows as they lie on the screen: drawn in another order, o
     <div style="position: relative">${table(false)}${table(true)}</div>`);
   const { text } = Object(await ask("browser_snapshot"));
   expect(text).toBe("Order 1\nMug @[1 Refund]\nOrder 2\nMug @[0 Refund]\nMia\t@[2 Ship]\nTom\t@[3 Ship]");
-  await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('stands beside "Mia"');
   await ask("browser_click", { elementIndex: 3, beside: "Tom" });
   expect(await evaluate("did")).toEqual(["Tom"]);
 });
@@ -273,7 +273,7 @@ test("a row is one where its ticks and its buttons stay in place, each in a tabl
   const buttons = part(200, ["<button>Refund</button>", "<button>Refund</button>"]);
   const { ask } = await onForm(ticks + part(100, ["Mia", "Tom"]) + buttons);
   expect(Object(await ask("browser_snapshot")).text).toBe("@[0]\tMia\t@[2 Refund]\n@[1]\tTom\t@[3 Refund]");
-  await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('"Mia" and not "Tom"');
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Tom" })).rejects.toThrow('stands beside "Mia"');
 });
 
 test.each([

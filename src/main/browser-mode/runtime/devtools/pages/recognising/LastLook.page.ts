@@ -1,11 +1,11 @@
 import type { SeenThing } from "@korvane/protocol";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { reaches } from "../reading/aiming.page.ts";
-import { controlOf, controlsOnPage, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
+import { controlOf, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
-import { boxOf, type PageReading, readPage } from "../reading/readPage.page.ts";
+import { boxOf, type PageReading, type ReadText, readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { DIALOG, type Meant, recognise } from "./recognise.page.ts";
@@ -26,6 +26,8 @@ export class LastLook {
   readonly elements: Seen[];
   /** A text in the row of what the agent means. */
   beside = "";
+  /** What its fields hold since the agent has filled them in. */
+  readonly filledIn = new Map<unknown, ReadText[]>();
   /** The field that the agent filled in last. */
   filled: Element | undefined;
   private readonly url = location.href;
@@ -82,10 +84,10 @@ export class LastLook {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const control = controlOf(element);
-    // A plain box is told from those that are made as it is.
-    const isLike = (it: Element) => it.childElementCount === control.childElementCount && it.checkVisibility();
-    const boxes = [...document.querySelectorAll(control.localName)].filter(isLike);
-    const [seen] = seenAmong([control], [...controlsOnPage(), ...boxes]);
+    // Plain boxes, too, are told from those that are made as they are.
+    const isLike = (it: Element) =>
+      it.localName === control.localName && it.childElementCount === control.childElementCount;
+    const [seen] = seenAmong([control], [...readPage().spans.keys()].filter(isLike));
     if (!seen) return element;
     return this.recognise({
       seen: { ...seen, element },
@@ -103,7 +105,9 @@ export class LastLook {
     const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
     const [about = seen] = opener ? seenAmong([opener]) : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
-    const beside = wordsBeside(about, readPage(), dialog ? [dialog] : headingsAbove(about.element));
+    // Which order it is about, often only the page behind a dialog says.
+    const around = dialog ? [...document.querySelectorAll("h1"), dialog] : headingsAbove(about.element);
+    const beside = wordsBeside(about, readPage(), around);
     const control = controlOf(seen.element);
     const shows = control.matches(SEARCHES) ? "search" : control.matches(OPENS_PART) ? "part" : undefined;
     return { name: nameOf(seen.element), beside, shows };
@@ -113,16 +117,19 @@ export class LastLook {
   requireAimedAt(target: EventTarget | null): void {
     if (!this.found) return;
     const { name, view } = this.found.meant;
-    const { element } = recognise(this.found.meant);
+    const { element } = recognise(this.found.meant, this);
     this.pressedAt ??= element.getBoundingClientRect();
     if (reaches(target, element)) return;
-    throw refusal(`${name} moved away under the pointer, and nothing was clicked; take a new ${view}`);
+    // Some pages act as the button goes down.
+    throw refusal(
+      `${name} moved away under the pointer, so no click may have come of it; take a new ${view} before you repeat it`,
+    );
   }
 
   /** Fails when the agent's text no longer stands beside what was found last. What else has changed there may be its doing. */
   requireNamed(): void {
     const { seen, meant } = this.found ?? {};
-    if (seen && meant?.beside) recognise({ ...meant, seen, before: undefined });
+    if (seen && meant && this.beside) recognise({ ...meant, seen, before: undefined }, this);
   }
 
   /** Where that point of what was found lies by now. A message that goes as its field is left moves the button below. */
@@ -135,10 +142,9 @@ export class LastLook {
     return reaches(document.elementFromPoint(point.x, point.y), element) ? point : { x, y };
   }
 
-  private recognise(target: Omit<Meant, "beside">): Element {
+  private recognise(meant: Meant): Element {
     this.found = this.pressedAt = undefined;
-    const meant = { ...target, beside: this.beside };
-    const seen = recognise(meant);
+    const seen = recognise(meant, this);
     this.found = { seen, meant };
     return seen.element;
   }

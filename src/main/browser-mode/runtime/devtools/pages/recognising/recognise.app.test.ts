@@ -128,7 +128,7 @@ test("the same item of two orders is told by the heading above it, and no other 
     "Order 0\nMug\t1\t€12.00\tPaid\tRefunded\nOrder 1\nMug\t@[0 Refund]\nOrder 2\nMug\t@[1 Refund]",
   );
   expect(elements.map(({ row }: { row?: string }) => row)).toEqual([undefined, undefined, "Tea", "Rice"]);
-  await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('"Tea" and not "Rice"');
+  await expect(ask("browser_click", { elementIndex: 2, beside: "Rice" })).rejects.toThrow('stands beside "Tea"');
   await ask("browser_click", { elementIndex: 3, beside: "Rice" });
   // As the snapshot has told it.
   await ask("browser_click", { elementIndex: 1, beside: "Order 2\nMug\t@[1 Refund]" });
@@ -158,7 +158,7 @@ test("a text goes into no other order's field than the one that is named, and is
     ask("browser_type", { elementIndex: 0, text, beside, submit: text !== "unsent" });
   await ask("browser_snapshot");
   await evaluate("next()");
-  await expect(type("unsent", "#2")).rejects.toThrow('"Next #3" and not "#2"');
+  await expect(type("unsent", "#2")).rejects.toThrow('stands beside "Next #3"');
   await ask("browser_snapshot");
   await type("1Z2", "#3");
   await evaluate("isBusy = true");
@@ -177,7 +177,7 @@ test("a button that is alone on its page is pressed whatever goes on there, but 
   await evaluate(`order.textContent = "Order 18"`);
   const refund = (beside?: string) => ask("browser_click", { elementIndex: 1, beside });
   await expect(refund()).rejects.toThrow('now stands beside "Order 18');
-  await expect(refund("Order 17")).rejects.toThrow('and not "Order 17"');
+  await expect(refund("Order 17")).rejects.toThrow('stands beside "Order 18');
   await refund("Order 18");
   // It stands above what it saves, and some pages draw all of themselves anew.
   await evaluate("document.body.innerHTML += ''");
@@ -210,7 +210,7 @@ test.each([
     await ask("browser_snapshot");
     await evaluate("order.textContent++");
     const ship = (order: string) => ask("browser_click", { elementIndex: 0, beside: name.replace("N", order) });
-    for (const other of ["2040", "204"]) await expect(ship(other)).rejects.toThrow("and not");
+    for (const other of ["2040", "204"]) await expect(ship(other)).rejects.toThrow("stands beside");
     await ship("2041");
     expect(await evaluate("did")).toEqual(["2041"]);
   },
@@ -244,9 +244,9 @@ test("a button in an order isn't pressed for another order with the same product
     }
     draw([["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])</script>`);
   await ask("browser_snapshot");
-  await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('and not "Lamp"');
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('stands beside "Mug 1000');
   await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "1001');
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "Mug 1001');
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 2 });
   expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
@@ -344,25 +344,30 @@ test("five orders are shipped after one look, whatever goes on in their list, bu
   // What the refusal tells is enough to name it.
   await expect(ship(0)).rejects.toThrow(/now stands beside "#107 Mia 2 min ago, 2 viewing".*`beside`/);
   for (const place of [0, 1, 2, 4, 6]) await ship(place, `#${107 - place}`);
-  await expect(ship(3, "Tom")).rejects.toThrow(/beside "#104 Tom .*, and another one beside "Tom", too/);
+  await expect(ship(3, "Tom")).rejects.toThrow('beside "#104 Tom');
   // A new one comes, and all move down by a row.
   await evaluate("newest++");
-  await expect(ship(3, "#102")).rejects.toThrow(/beside "#105 Mia .*" and not "#102"/);
+  await expect(ship(3, "#102")).rejects.toThrow('beside "#105 Mia');
   await ship(3, "#104");
   expect(await evaluate("did")).toEqual([107, 106, 105, 103, 101, 104]);
 });
 
-test("a customer's name doesn't lead on to their next order", async () => {
+test.each([
+  ["moves up", `draw("#18 Tom", "#19 Mia", "#20 Ada")`],
+  ["is the last that is left", `draw("#19 Mia")`],
+  ["stays where it is", `list.firstChild.remove()`],
+])("a customer's name doesn't lead on to their next order, which %s", async (_, change) => {
   const { ask, evaluate } = await onForm(
-    `<ul>${["#17 Mia", "#18 Tom", "#19 Mia", "#20 Ada"]
-      .map((it) => `<li><b>${it}</b> <button onclick="did++">Refund</button></li>`)
-      .join("")}</ul><script>did = 0; const names = document.querySelectorAll("b")</script>`,
+    `<ul id="list">${"<li><b></b> <button onclick='did++'>Refund</button></li>".repeat(4)}</ul><script>did = 0;
+    const draw = (...orders) => {
+      while (list.children.length > orders.length) list.lastChild.remove();
+      orders.forEach((it, place) => (list.children[place].firstChild.textContent = it));
+    };
+    draw("#17 Mia", "#18 Tom", "#19 Mia", "#20 Ada")</script>`,
   );
   await ask("browser_snapshot");
-  await evaluate(
-    `["#18 Tom", "#19 Mia", "#20 Ada"].forEach((it, place) => (names[place].textContent = it)), names[3].parentNode.remove()`,
-  );
-  await expect(ask("browser_click", { elementIndex: 0, beside: "Mia" })).rejects.toThrow('and not "Mia"');
+  await evaluate(change);
+  await expect(ask("browser_click", { elementIndex: 0, beside: "Mia" })).rejects.toThrow("nothing was done");
   expect(await evaluate("did")).toBe(0);
 });
 
@@ -373,7 +378,7 @@ test("a dialog's button is told by the order's number, which stands in the list 
     <script>did = []</script>`);
   await ask("browser_snapshot");
   await evaluate("total.textContent = '4.50'");
-  await expect(ask("browser_click", { elementIndex: 2, beside: "#17" })).rejects.toThrow('and not "#17"');
+  await expect(ask("browser_click", { elementIndex: 2, beside: "#17" })).rejects.toThrow("stands beside");
   await ask("browser_click", { elementIndex: 2, beside: "#18" });
   expect(await evaluate("did")).toEqual(["4.50"]);
 });
@@ -468,10 +473,12 @@ const columnInPlace = `<style>table { position: absolute; top: 9px; border-spaci
 
 const orders = `<ul><li>#17 <button onclick="did.push('#17')">Ship</button><li>#18 <button onclick="did.push('#18')">Ship</button></ul>`;
 const anItem = (name: string) => `<div>${name} <button onclick="did.push('${name}')">Refund</button></div>`;
+const form = `<h1>Order 17</h1><h2>Parcel</h2><table><tr><td>Weight<td><button onclick="did.push('weighed')">Weigh</table>`;
 const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
 
 test.each([
   ["whose number stands in a column that stays in place", columnInPlace, "0", "#17", ["#17"]],
+  ["of a form, whose order stands above it", form, "0", "Order 17", ["weighed"]],
   ["whose number has changed there", columnInPlace, "first.textContent = '#16'", undefined, []],
   [
     "of an order that has come since, with the number of another one",
@@ -513,7 +520,11 @@ const bullets = (row: string) => `<h1>Mug</h1><div id="list"></div><script>
 test.each([
   ["is named by its place", "<p>Bullet point N <input><button>Delete</button></p>", "Bullet point 2"],
   ["isn't named", "<p><input><button>Delete</button></p>", undefined],
-  ["has a button with its place", `<p><input><button aria-label="Delete bullet N">×</button></p>`, undefined],
+  [
+    "has its place in all names",
+    `<p><input aria-label="Bullet N"><button aria-label="Delete bullet N">×</button></p>`,
+    undefined,
+  ],
 ])("a row that only its field tells apart, and that %s, isn't taken for the next one", async (_, row, beside) => {
   const { ask, evaluate } = await onForm(bullets(row));
   const look = () => ask("browser_snapshot");
@@ -531,18 +542,30 @@ test.each([
   expect(await evaluate("texts")).toEqual(["Lime", "Grey"]);
 });
 
-test("what a page calculates or counts in a row's fields, or ticks there, holds up no press", async () => {
+test("a text goes into no other variant's field, though it holds the same and has no name", async () => {
+  const { ask, evaluate } = await onForm(
+    `<table>${["Red", "Blue", "Green"]
+      .map((name) => `<tr><td><input value="${name}"><td><input value="5"></tr>`)
+      .join("")}</table><script>const fields = [...document.querySelectorAll("input")]</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(`fields[0].value = "Blue", fields[2].value = "Green", fields[4].closest("tr").remove()`);
+  await expect(ask("browser_type", { elementIndex: 3, text: "7" })).rejects.toThrow('stands beside "Green"');
+  expect(await evaluate("fields[3].value")).toBe("5");
+});
+
+test("what the agent fills in or ticks holds up no press, nor what the page calculates in a row that is named", async () => {
   const row = (name: string) => `<tr><td><input type="radio" name="main" ${name === "Mug" ? "checked" : ""}><td>${name}
     <td><input value="0" oninput="this.closest('tr').querySelector('.sum').value = 12 * this.value">
     <button onclick="this.previousElementSibling.value++">+</button>
-    <td><input class="sum" value="0.00"><td><button onclick="did.push(this.closest('tr').querySelector('.sum').value)">Refund</button>`;
+    <td><input class="sum" value="0.00" onchange="this.value = Number(this.value).toFixed(2)"><td><button onclick="did.push(this.closest('tr').querySelector('.sum').value)">Refund</button>`;
   const { ask, evaluate } = await onForm(`<script>did = []</script><table>${row("Mug")}${row("Cup")}</table>`);
   await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 3, text: "1.5" });
+  for (const elementIndex of [5, 4]) await ask("browser_click", { elementIndex });
   await ask("browser_type", { elementIndex: 1, text: "1" });
-  for (const elementIndex of [2, 2, 5, 4]) await ask("browser_click", { elementIndex });
-  await ask("browser_type", { elementIndex: 3, text: "10" });
-  await ask("browser_click", { elementIndex: 4 });
-  expect(await evaluate("[...did, document.querySelectorAll('input')[1].value]")).toEqual(["12", "10", "3"]);
+  for (const elementIndex of [2, 2, 4]) await ask("browser_click", { elementIndex, beside: "Mug" });
+  expect(await evaluate("[...did, document.querySelectorAll('input')[1].value]")).toEqual(["1.50", "12", "3"]);
 });
 
 test("a plain box in a picture is pressed only in the order that is named, though others stand around it", async () => {
@@ -561,7 +584,7 @@ test("a plain box in a picture is pressed only in the order that is named, thoug
   await evaluate("time++, draw()");
   await ask("browser_click_by_coordinates", point);
   await evaluate("newest++, draw()");
-  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow('beside "#8140 2 min ago" and not "#8139"');
+  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow('beside "#8140 2 min ago"');
   expect(await evaluate("did")).toEqual(["#8139"]);
 });
 
@@ -570,12 +593,12 @@ test.each([
   ["of a library", "<div role=dialog><h2>Return</h2>", "</div>"],
   ["without a role", "<div style='position: fixed; top: 99px'>", "</div>"],
   ["beside its button", "<div role=tooltip style='position: absolute; top: 99px'>", "</div>"],
-])("the last button of a dialog %s is told with what that asks", async (_, start, end) => {
-  const { ask } = await onForm(`<h1>Orders</h1>${start}<p>Approve the return of Mia, #17?</p>
+])("the last button of a dialog %s is told with what that asks, and with the page's heading", async (_, start, end) => {
+  const { ask } = await onForm(`<main><h1>Order #17</h1></main>${start}<p>Approve the return of Mia?</p>
     <footer><button>Yes, approve</button></footer>${end}`);
   await ask("browser_snapshot");
   const { beside } = Object(await ask("browser_snapshot", { elementIndex: 0, isPress: true }));
-  expect(beside).toMatch(/Approve the return of Mia, #17\?$/);
+  expect(beside).toMatch(/Order #17.*Approve the return of Mia\?$/);
 });
 
 test("what only opens or shows something says so, and what is for searching, but not what stands beside it", async () => {

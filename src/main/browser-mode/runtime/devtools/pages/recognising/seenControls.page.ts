@@ -2,16 +2,16 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf } from "../reading/elementNames.page.ts";
-import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
+import { type PageReading, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
 
 /** A control, or what else lies at a point, with what tells it from others of its name. */
 export interface Seen {
   element: Element;
   label: string;
-  /** The list item, table row, card or plain box in which it stands alone among its like. */
+  /** The card or plain box in which it stands alone among its like, or its list item or table row. */
   row?: Element;
-  /** Of its row among the others, from 1 on, when it has namesakes. */
+  /** Its place in the list, from 1 on, when it has namesakes. */
   place?: number;
   /** What belongs to several rows, such as an order's number above its items. Without a row, the headings above it. */
   titles: Element[];
@@ -23,7 +23,9 @@ const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 /** Some among all controls of the page. */
 export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   const seen = new Map<Element, Seen>();
-  for (const namesakes of likesAmong(new Set([...all, ...wanted]))) {
+  // Some pages count their rows in these names, too.
+  const nameOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "");
+  for (const namesakes of Map.groupBy(new Set([...all, ...wanted]), nameOf).values()) {
     /** How many of them each part of the page holds. */
     const counts = new Map<Element, number>();
     for (const holder of namesakes.flatMap((it) => [it, ...ancestorsOf(it)])) {
@@ -36,24 +38,14 @@ export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   return wanted.flatMap((it) => seen.get(it) ?? []);
 }
 
-/** Those of one name, as also "Delete bullet 1" and "Delete bullet 2", which are only counted. */
-function likesAmong(elements: Iterable<Element>): Element[][] {
-  const kinds = Map.groupBy(elements, (it) => labelOf(it).replace(/\d+/, ""));
-  const isCounted = (kind: Element[]) => kind.every((it, place) => labelOf(it).match(/\d+/)?.[0] === `${place + 1}`);
-  return [...kinds.values()].flatMap((kind) => (isCounted(kind) ? [kind] : [...Map.groupBy(kind, labelOf).values()]));
-}
-
-/** The texts of its row, and those above that. Without a row only the headings. */
-export function textsAround({ row, titles }: Seen, reading: PageReading) {
-  const textsOf = (parts: Element[]): ReadText[] => parts.flatMap((it) => textsIn(it, reading));
-  return { above: textsOf(titles), inRow: row ? textsOf(partsOfRow(row, reading)) : [] };
-}
+/** The texts of its row, then those above that. Without a row only the headings. */
+export const textsAround = ({ row, titles }: Seen, reading: PageReading) =>
+  [...(row ? partsOfRow(row, reading) : []), ...titles].flatMap((it) => textsIn(it, reading));
 
 /** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
 export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = []): string {
   const own = new Set(textsIn(seen.element, reading));
-  const { above, inRow } = textsAround(seen, reading);
-  const told = new Set([...above, ...inRow, ...more.flatMap((it) => textsIn(it, reading))]);
+  const told = new Set([...textsAround(seen, reading), ...more.flatMap((it) => textsIn(it, reading))]);
   return wordsOf([...told].filter((text) => !own.has(text)));
 }
 
@@ -71,8 +63,7 @@ const partsOf = (element: Element | null) =>
 
 function rowOf(control: Element, namesakes: Element[], counts: ReadonlyMap<Element, number>) {
   const path = [control, ...ancestorsOf(control)];
-  const alone = path.filter((it) => counts.get(it) === 1);
-  const row = alone.slice(1).findLast((it) => isCard(it, counts)) ?? alone.find((it) => it.matches(ITEMS));
+  const row = path.slice(1).findLast((it) => isCard(it, counts)) ?? path.find((it) => it.matches(ITEMS));
   if (!row) return { titles: headingsAbove(control) };
   const around = path.slice(path.indexOf(row) + 1);
   const list = around.find((it) => counts.get(it) === namesakes.length);
@@ -86,14 +77,13 @@ function rowOf(control: Element, namesakes: Element[], counts: ReadonlyMap<Eleme
   return { row, place, titles: title ? [title, ...inCard] : inCard };
 }
 
-/** One of several of a kind. */
+/** One of several of a kind, with one of the controls in each. The cell of a table says too little. */
 function isCard(part: Element, counts: ReadonlyMap<Element, number>): boolean {
-  const isLike = (other: Element) =>
-    other !== part &&
-    counts.has(other) &&
-    other.localName === part.localName &&
-    (part.classList.length === 0 || [...part.classList].some((name) => other.classList.contains(name)));
-  return partsOf(parentOf(part)).some(isLike);
+  if (counts.get(part) !== 1 || part.matches("td")) return false;
+  const names = [...part.classList];
+  const isLike = (it: Element) =>
+    it.localName === part.localName && (names.length === 0 || names.some((name) => it.classList.contains(name)));
+  return partsOf(parentOf(part)).some((it) => it !== part && counts.has(it) && isLike(it));
 }
 
 /** Some lists have titles between their rows. One above all of them tells none apart, and may count them. */
