@@ -44,7 +44,7 @@ test("hostile pages and another maker's extension get nothing of the application
   const ports = [port, ...listeningPortsOf(processFamily(home))];
   expect(await inForeignWorker(browser, askForDevTools, ports)).toEqual([403]);
   const led = pageOf(plain, await plain.createPage(`${shellWeb.url}/security-check?storeId=s1`));
-  await expect.poll(led.text).toContain("belongs to no running store");
+  await expect.poll(led.text).toContain("The check couldn't");
   await led.evaluate((url) => location.assign(url), `${services.url}/hostile`);
   await expect.poll(() => led.evaluate(() => location.pathname)).toBe("/hostile");
   await led.evaluate(callShellHost, shellWeb.url);

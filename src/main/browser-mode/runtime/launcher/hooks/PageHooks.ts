@@ -1,6 +1,5 @@
 import { DIRECT_RUNTIME_KEY } from "@korvane/protocol";
 import type { NativeCdpBrowser } from "../../devtools/NativeCdpBrowser.ts";
-import { securityCheckUrl } from "../startUrls.ts";
 import { forwardShellApiRequest } from "./browserServerCalls.ts";
 import { ForbiddenPages } from "./ForbiddenPages.ts";
 import { type HookSurroundings, logHookFailure } from "./HookSurroundings.ts";
@@ -45,7 +44,7 @@ export class PageHooks {
       this.store.policy
         .judgeShown(browser, pageId, url)
         .catch((error) => logHookFailure(this.parts, "judge what the page shows", pageId, error));
-    } else if (url.startsWith(securityCheckUrl(this.parts.hosts))) void this.loadIntercepted(browser, page);
+    }
     browser
       .setPageIdentity(pageId)
       .catch((error) => logHookFailure(this.parts, "set extension page identity", pageId, error));
@@ -60,14 +59,6 @@ export class PageHooks {
       logHookFailure(this.parts, "intercept the pages' requests", pageId, error);
     });
     await this.interception;
-  }
-
-  /** The direct browser's requests don't take that longer way until it shows a copied address of the security check. */
-  private async loadIntercepted(browser: NativeCdpBrowser, { pageId, url }: ObservedPage): Promise<void> {
-    if (this.interception) return;
-    await this.interceptRequests(browser, pageId);
-    if (!this.interception) return;
-    await browser.navigate(pageId, url).catch((error) => logHookFailure(this.parts, "load the page", pageId, error));
   }
 
   private async beginIntercepting(browser: NativeCdpBrowser): Promise<void> {
