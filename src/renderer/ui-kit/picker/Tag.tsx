@@ -23,7 +23,10 @@ export function Tag({ children, removeLabel, onRemove, disabled = false, labelCl
           type="button"
           aria-label={removeLabel}
           className="focus-ring shrink-0 rounded-sm text-gray-500 hover:text-foreground"
-          onMouseDown={(event) => event.stopPropagation()}
+          onMouseDown={(event) => {
+            event.preventDefault();
+            event.stopPropagation();
+          }}
           onClick={(event) => {
             event.stopPropagation();
             if (event.currentTarget === document.activeElement)
