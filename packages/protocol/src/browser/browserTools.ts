@@ -206,4 +206,4 @@ export function isAgentBrowsableUrl(url: string): boolean {
 }
 
 /** As an approval names it, and what a yes holds for. A page without a host, such as a "blob:", is known by its address. */
-export const websiteOf = ({ url }: { url: string }) => URL.parse(url)?.host || url;
+export const websiteOf = (url: string) => URL.parse(url)?.host || url;

@@ -2,7 +2,7 @@ import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, target
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
-import { lastAddress } from "./lastSnapshot.ts";
+import { lastPage } from "./lastPage.ts";
 import { RunOverlay } from "./RunOverlay.ts";
 import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
 
@@ -54,9 +54,7 @@ export class Browsers {
         browser.tellIfClosed(run);
         if (needsSeenTab && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, ask);
-        // Each run of a task begins like the first.
-        const calls = () => (run.turn.taskId ? undefined : past.ownCalls);
-        const askInTab = browser.askFor(run, ask, () => lastAddress(storeKey, run, calls()));
+        const askInTab = browser.askFor(run, ask, () => lastPage(storeKey, run, past.ownCalls)?.url);
         const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
         return await work(askInTab, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {

@@ -107,7 +107,8 @@ export class SharedBrowser {
         Object.assign(place, { pageId: place.ownIds.at(-1), standsSince: undefined });
       if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
         const goesOn = tool !== BROWSER_TOOLS.NAVIGATE;
-        const left = goesOn ? { leftId: this.#pageLeftBy(run), url: lastUrl() } : {};
+        // Each run of a task begins like the first.
+        const left = goesOn && !run.turn.taskId ? { leftId: this.#pageLeftBy(run), url: lastUrl() || undefined } : {};
         const begun = checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, goesOn, ...left }));
         if (begun.pageId !== left.leftId) place.ownIds.push(begun.pageId);
         Object.assign(place, begun);
@@ -138,9 +139,7 @@ export class SharedBrowser {
     return place;
   }
 
-  #pageLeftBy({ turn: { sessionId, taskId } }: ToolRun): string | undefined {
-    // Each run of a task begins like the first.
-    if (taskId) return undefined;
+  #pageLeftBy({ turn: { sessionId } }: ToolRun): string | undefined {
     const places = [...this.#places.values()];
     const { pageId = "" } = places.findLast((it) => it.sessionId === sessionId && it.pageId) ?? {};
     // In one of the person's it has worked only for that answer.

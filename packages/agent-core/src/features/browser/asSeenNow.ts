@@ -5,7 +5,7 @@ import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
-import { browserOf, lastAddress } from "./lastSnapshot.ts";
+import { browserOf, lastPage } from "./lastPage.ts";
 import { placeOf } from "./onPageInReach.ts";
 
 /**
@@ -32,8 +32,8 @@ export function asSeenNow(
       if (address) {
         const browser = browserOf(args, run);
         if (browser === DIRECT_RUNTIME_KEY) return operation;
-        const known = lastAddress(browser, run, scope.past.ownCalls);
-        const place = URL.parse(known ?? String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
+        const known = lastPage(browser, run, scope.past.ownCalls)?.url;
+        const place = URL.parse(known || String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
         return place && siteOf(place) === siteOf(address) ? { ...operation, isAllowed: true } : operation;
       }
       const advise = (error: unknown) => adviseOn(error, run.say);
