@@ -40,10 +40,12 @@ export const PageInfo = openRecord({
   title: z.string(),
   /** The one that the person has in front. */
   active: z.boolean(),
+  /** The one in which the caller works. */
+  isYours: z.boolean().optional(),
 });
 export type PageInfo = z.infer<typeof PageInfo>;
 
-export const PageContent = PageInfo.omit({ index: true, active: true }).extend({ text: z.string() });
+export const PageContent = PageInfo.omit({ index: true, active: true, isYours: true }).extend({ text: z.string() });
 export type PageContent = z.infer<typeof PageContent>;
 
 /** The point is the element's centre. The index holds until the next snapshot of its page. */

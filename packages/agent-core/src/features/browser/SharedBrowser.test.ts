@@ -82,10 +82,13 @@ test("finished work takes its tabs along, but for the latest, and those in which
   finish("b 1");
   expect(closed).toEqual([]);
   await inTurn("wizard", 2)("browser_snapshot");
-  expect(closed).toEqual(["new 2"]);
+  expect(closed).toEqual([]);
   finish("wizard 2");
   await inTurn("c")("browser_navigate");
-  expect(closed).toEqual(["new 2", "new 4"]);
+  expect(closed).toEqual(["new 4"]);
+  finish("c 1");
+  await inTurn("d")("browser_navigate");
+  expect(closed).toEqual(["new 4", "new 2", "new 3"]);
 });
 
 test("what a chat has left stays, however often a task runs", async () => {
@@ -134,11 +137,11 @@ test("what the person has in front is worked in when it is chosen, until an addr
   ]);
 });
 
-test("a tab is chosen from the list that was seen, whatever has become of it, and the list tells whose is whose", async () => {
+test("a tab is chosen from the list that was seen, whatever has become of it", async () => {
   const { inTurn, pageIds, asked } = openBrowser("shop", "ads", "mail");
   const ask = inTurn("a");
   await ask("browser_snapshot");
-  expect(await ask("browser_tabs")).toMatchObject([{ active: true }, {}, {}, { active: false, isYours: true }]);
+  await ask("browser_tabs");
   pageIds.splice(1, 1);
   await ask("browser_switch_tab", { index: 2 });
   await ask("browser_click");

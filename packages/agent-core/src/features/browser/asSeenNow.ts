@@ -33,7 +33,7 @@ export function asSeenNow(
         const browser = browserOf(args, run);
         if (browser === DIRECT_RUNTIME_KEY) return operation;
         const known = lastPage(browser, run, scope.past.ownCalls)?.url;
-        const place = URL.parse(known || String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
+        const place = URL.parse(known ?? String(await lookAt((ask) => placeOf({ ask }).catch(() => ""))));
         return place && siteOf(place) === siteOf(address) ? { ...operation, isAllowed: true } : operation;
       }
       const advise = (error: unknown) => adviseOn(error, run.say);

@@ -84,7 +84,7 @@ function requireNoNews(browser: string, args: Args, scope: ToolScope): void {
 /** Of the page on which the call is to act, as its card names it. */
 export function addressMeantBy(name: string, args: Args, run: ToolRun): string | undefined {
   const isMeant = name === "bm_evaluate" || TOUCHING_TOOLS.includes(name);
-  return (isMeant && lastPage(browserOf(args, run), run)?.url) || undefined;
+  return isMeant ? lastPage(browserOf(args, run), run)?.url : undefined;
 }
 
 /** A store's names are looked up on the store's own road, never from here. */

@@ -83,12 +83,15 @@ const TOOLS = [
     description:
       "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and stays open for them. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
+    // Somebody may have come to our tab, and written something there.
+    asks: { sparesTypedText: true },
     present: openedPage,
   }),
   browserTool({
     tool: BROWSER_TOOLS.NEW_TAB,
     description: "Opens one more tab, in which you then go on. Only for when you need the present page, too.",
     args: { url: url.optional() },
+    asks: { isBehind: true },
     present: openedPage,
   }),
   browserTool({
@@ -169,6 +172,7 @@ const TOOLS = [
     description:
       "Goes on in another tab. Without an index it is the one that the user has in front: only when they mean that very page, such as what they have begun to write there.",
     args: { index: tabIndex.optional() },
+    asks: { isBehind: true },
   }),
   browserTool({ tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true }),
   browserTool({

@@ -3,8 +3,9 @@ import { pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 
-/** As the model is told of it. What was only opened has no elements yet. */
+/** As the model is told of it. What was only opened has no elements yet, and a tab that was only chosen no address. */
 const SeenPage = BrowserSnapshot.extend({
+  url: z.string().optional(),
   elements: z.array(ClickableElement.omit({ x: true, y: true })).optional(),
 });
 export type SeenPage = z.infer<typeof SeenPage>;
@@ -24,7 +25,6 @@ export function lastPage(
   return found && pageIn(found.data);
 }
 
-/** A tab that was only chosen has no address yet. */
 export function pageIn(data: Record<string, unknown>): SeenPage | undefined {
   const page = check(SeenPage, data.snapshot ?? data);
   return page.ok ? page.value : undefined;

@@ -179,6 +179,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));
   expect(tabs.filter(({ active }: { active: boolean }) => active)).toMatchObject([{ pageId: inFront }]);
+  expect(tabs.filter(({ isYours }: { isYours?: boolean }) => isYours)).toMatchObject([{ pageId }]);
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");

@@ -240,7 +240,8 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     },
     { choosePage: ({ pageId }) => pageId },
   ),
-  [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
+  [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
+    (await pages.list()).map((tab) => (tab.pageId === target.pageId ? { ...tab, isYours: true } : tab)),
   [BROWSER_TOOLS.NEW_TAB]({ pages, rule, params: { url, isBehind, goesOn, leftId } }) {
     const address = url && rule.openable(url);
     return goesOn ? pages.goOn(leftId, address) : pages.openInNewTab(address || "about:blank", isBehind);
