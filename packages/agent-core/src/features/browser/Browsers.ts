@@ -1,6 +1,7 @@
 import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
+import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { lastPage } from "./lastPage.ts";
 import { RunOverlay } from "./RunOverlay.ts";
@@ -35,7 +36,7 @@ export class Browsers {
    */
   async use<Result>(
     { run, past }: Pick<ToolScope, "run" | "past">,
-    { storeId, needsSeenTab }: { storeId?: string; needsSeenTab: boolean },
+    { storeId, seenUrl }: { storeId?: string; seenUrl?: string },
     work: (ask: AskBrowser, noteOf: () => Promise<{ note?: string }>) => Promise<Result>,
   ): Promise<Result> {
     const { session, say } = run;
@@ -52,13 +53,13 @@ export class Browsers {
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
-        if (needsSeenTab && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
+        if (seenUrl !== undefined && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, ask);
         const askInTab = browser.askFor(run, ask, () => lastPage(storeKey, run, past.ownCalls)?.url);
         const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
         return await work(askInTab, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {
-        if (!limit.signal.aborted) throw cause;
+        if (!limit.signal.aborted) return adviseOn(cause, say);
         throw new Error(say("browser.noAnswer"), { cause });
       } finally {
         clearTimeout(timer);

@@ -21,7 +21,6 @@ import { noteReadable } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
-import { adviseOn } from "./adviseOn.ts";
 import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
@@ -197,16 +196,13 @@ function browserTool<Name extends BrowserToolName>(described: BrowserTool<Name>)
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: asSeenNow(name, given, scope, browsers),
         async work() {
-          const { run } = scope;
-          await requireOpenable(given.url, given, scope);
-          const seenUrl = addressMeantBy(name, given, run);
+          const requireInReach = (url: unknown) => requireOpenable(url, given, scope);
+          await requireInReach(given.url);
+          const seenUrl = addressMeantBy(name, given, scope.run);
           const seen: BrowserParams<"browser_snapshot"> = { seenUrl };
           const params = { ...checked(browserCalls[tool].params, given), ...asks, ...seen };
-          const needsSeenTab = seenUrl !== undefined;
-          return browsers.use(scope, { storeId: given.storeId, needsSeenTab }, async (ask, noteOf) => {
-            const answer = await onPageInReach({ tool, args: given, scope, ask }, () => ask(tool, params)).catch(
-              (error) => adviseOn(error, run.say),
-            );
+          return browsers.use(scope, { storeId: given.storeId, seenUrl }, async (ask, noteOf) => {
+            const answer = await onPageInReach(tool, ask, requireInReach, () => ask(tool, params));
             const shown = await present?.(answer, { ...scope, ask, params: given });
             return { ok: true, ...shown, data: { ...(await noteOf()), ...shown?.data } };
           });
