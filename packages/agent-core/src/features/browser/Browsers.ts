@@ -5,7 +5,7 @@ import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { lastPage } from "./lastPage.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
+import { type AskIn, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -49,15 +49,15 @@ export class Browsers {
       const limit = new AbortController();
       const signal = AbortSignal.any([run.signal, limit.signal]);
       const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
-      const ask: AskInTab = (tool, params, pageId) =>
+      const askIn: AskIn = (pageId) => (tool, params) =>
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
         if (seenUrl !== undefined && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
-        await overlay.showFor(run, ask);
-        const askInTab = browser.askFor(run, ask, () => lastPage(storeKey, run, past.ownCalls)?.url);
+        await overlay.showFor(run, askIn());
+        const ask = browser.askFor(run, askIn, () => lastPage(storeKey, run, past.ownCalls)?.url);
         const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
-        return await work(askInTab, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
+        return await work(ask, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {
         if (!limit.signal.aborted) return adviseOn(cause, say);
         throw new Error(say("browser.noAnswer"), { cause });

@@ -2,7 +2,7 @@ import type { BrowserToolName } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
-import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
+import { type AskIn, SharedBrowser } from "./SharedBrowser.ts";
 
 function openBrowser(...pageIds: string[]) {
   const closed: string[] = [];
@@ -11,7 +11,7 @@ function openBrowser(...pageIds: string[]) {
   const browser = new SharedBrowser(async (pageId) => closed.push(pageId));
   const asked: string[] = [];
   let opened = 0;
-  async function ask(tool: string, params: object, inPage?: string): Promise<unknown> {
+  const askIn = (inPage?: string) => async (tool: string, params: object) => {
     const { pageId = pageIds[0], goesOn, leftId, url } = Object(params);
     const from = goesOn ? ` like ${[leftId, url].filter(Boolean).join(" at ") || "in front"}` : "";
     asked.push(`${tool.replace("browser_", "")}${from} ${inPage ?? "-"}`);
@@ -21,7 +21,7 @@ function openBrowser(...pageIds: string[]) {
     if (tool === "browser_switch_tab") return { pageId };
     if (tool !== "browser_tabs") return undefined;
     return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: index === 0 }));
-  }
+  };
   const statuses: Record<string, string> = {};
   function inTurn(sessionId: string, turnOfSession = 1, { taskId = null, ...more }: Record<string, unknown> = {}) {
     const logicalTurnId = `${sessionId} ${turnOfSession}`;
@@ -38,7 +38,7 @@ function openBrowser(...pageIds: string[]) {
       signal: new AbortController().signal,
       ...more,
     } as object as ToolRun;
-    const askInTurn = browser.askFor(run, ask as AskInTab, () =>
+    const askInTurn = browser.askFor(run, askIn as AskIn, () =>
       turnOfSession > 1 && !taskId ? "last address" : undefined,
     );
     return (tool: BrowserToolName, params: object = {}) => askInTurn(tool, params as never);

@@ -1,14 +1,4 @@
-import {
-  BROWSER_TOOLS,
-  type BrowserCallName,
-  type BrowserParams,
-  type BrowserResult,
-  ChosenTab,
-  check,
-  checked,
-  PageInfo,
-  z,
-} from "@korvane/protocol";
+import { BROWSER_TOOLS, type BrowserParams, ChosenTab, check, checked, PageInfo, z } from "@korvane/protocol";
 import { difference, partition } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
@@ -31,11 +21,7 @@ interface Place {
   listedIds: string[];
 }
 
-export type AskInTab = <Name extends BrowserCallName>(
-  tool: Name,
-  params: BrowserParams<Name>,
-  pageId?: string,
-) => Promise<BrowserResult<Name>>;
+export type AskIn = (pageId?: string) => AskBrowser;
 
 const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.TABS,
@@ -73,7 +59,7 @@ export class SharedBrowser {
   }
 
   /** Only in the call's turn. `lastUrl` is where the chat has last been in this browser. */
-  askFor(run: ToolRun, ask: AskInTab, lastUrl: () => string | undefined): AskBrowser {
+  askFor(run: ToolRun, askIn: AskIn, lastUrl: () => string | undefined): AskBrowser {
     return async (tool, params) => {
       const place = this.#placeOf(run);
       // What the person has in front is never led elsewhere, nor what stands as it was left.
@@ -83,13 +69,13 @@ export class SharedBrowser {
         const goesOn = tool !== BROWSER_TOOLS.NAVIGATE;
         // Each run of a task begins like the first.
         const left = goesOn && !run.turn.taskId ? { leftId: this.#pageLeftBy(run), url: lastUrl() } : {};
-        const begun = checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, goesOn, ...left }));
+        const begun = checked(ChosenTab, await askIn()(BROWSER_TOOLS.NEW_TAB, { isBehind: true, goesOn, ...left }));
         if (begun.pageId !== left.leftId) place.ownIds.push(begun.pageId);
         Object.assign(place, begun);
         this.#tidyUp(run);
       }
       const chosenId = listedId(place, params, run.say);
-      const answer = await ask(tool, { ...params, ...chosenId }, place.pageId);
+      const answer = await askIn(place.pageId)(tool, { ...params, ...chosenId });
       if (tool === BROWSER_TOOLS.TABS) place.listedIds = checked(z.array(PageInfo), answer).map(({ pageId }) => pageId);
       if (tool === BROWSER_TOOLS.CLOSE_TAB) {
         place.ownIds = place.ownIds.filter((id) => id !== chosenId?.pageId);
