@@ -118,21 +118,20 @@ type PageWork<Name extends PageTool> = (
   act: Act,
 ) => Promise<BrowserResult<Name>>;
 interface PageUse<Params> {
-  choosePage?(params: Params): string;
   /** Of a press: what it is to reach. */
   aim?(params: Params): Aim;
   /** Of an act: how much later the page may begin to fetch what comes of it. */
   fetchesWithin?: number;
 }
 
-/** Every tool that reads a page or works in it goes through here. Without a choice it is the current page. */
+/** Every tool that reads a page or works in it goes through here. One that names no page means the current one. */
 function onPage<Name extends PageTool>(
   work: PageWork<Name>,
-  { choosePage, aim, fetchesWithin }: PageUse<BrowserParams<Name>> = {},
+  { aim, fetchesWithin }: PageUse<BrowserParams<Name>> = {},
 ): ToolWork<Name> {
   return async (scope) => {
     const { browser, pages, rule, params } = scope;
-    const { pageId, url } = await (choosePage ? pages.describe(choosePage(params)) : pages.currentPage());
+    const { pageId, url } = await ("pageId" in params ? pages.describe(`${params.pageId}`) : pages.currentPage());
     rule.assertWebPage(url);
     await browser.awakePages.wake(pageId, pages.isInFront(pageId));
     if (aim) await browser.sidePanelStands;
@@ -229,13 +228,10 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
     return browser.evaluate(pageId, rule.guarded(expression, seenUrl));
   }, ACTS),
-  [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(
-    async (pageId, scope) => {
-      const text = await readText(pageId, scope);
-      return { ...(await scope.pages.describe(pageId)), text };
-    },
-    { choosePage: ({ pageId }) => pageId },
-  ),
+  [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(async (pageId, scope) => {
+    const text = await readText(pageId, scope);
+    return { ...(await scope.pages.describe(pageId)), text };
+  }),
   [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
     (await pages.list()).map((tab) => (tab.pageId === target.pageId ? { ...tab, isYours: true } : tab)),
   [BROWSER_TOOLS.NEW_TAB]({ pages, rule, params: { url, isBehind, goesOn, leftId } }) {
