@@ -477,6 +477,19 @@ test("what the session has downloaded is read without a question", async () => {
   expect(outputs()[1]).toMatchObject({ ok: true, data: { content: "sku,units" } });
 });
 
+test("the next day's report is waited for, though that of the day before is listed, and lay at the same place", async () => {
+  const file = (url: string) => ({ url, suggestedFilename: "", state: "completed", savePath: "/report.csv" });
+  const [monday, tuesday] = [file("https://shop.example/mon"), file("https://shop.example/tue")];
+  const lists = [[monday], [monday], [monday], [monday, tuesday]];
+  const model = modelStepping(["bm_get_downloads", {}], ["bm_get_downloads", { awaitsNew: true }]);
+  const { window, outputs } = await agentWithBrowser(
+    { model },
+    lists.map((downloads) => ({ ok: true, result: { downloads, downloadDir: null } })),
+  );
+  await window.run("go");
+  expect(outputs()[1]).toMatchObject({ data: { downloads: [monday, tuesday], hasNew: true } });
+});
+
 test("a page that has moved on to this computer is neither read nor touched", async () => {
   const near = "http://localhost:8080/";
   const model = modelCalling(

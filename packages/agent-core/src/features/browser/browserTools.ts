@@ -18,6 +18,7 @@ import {
 } from "@korvane/protocol";
 import { completeAddress } from "../../conversation/tools/completeAddress.ts";
 import { noteReadable } from "../../conversation/tools/leave.ts";
+import type { PastCall } from "../../conversation/tools/pastCalls.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
@@ -26,6 +27,7 @@ import { awaitedDownloads } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
+import { browserOf } from "./lastSnapshot.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 
@@ -67,12 +69,12 @@ const beside = nonBlankText
 /** Each request carries the descriptions, so once is enough. */
 const asForClick = nonBlankText.optional().describe("As for bm_click.");
 const tabIndex = nonNegativeInteger.describe("From bm_tabs.");
-const knownPaths = z
-  .array(z.string())
+const awaitsNew = z
+  .boolean()
   .optional()
   .describe(
-    "Given, it waits up to 20 seconds for a file that isn't among these. For just after a click, and to wait for a " +
-      "report that a page is still preparing.",
+    "Waits up to 20 seconds for a file that you haven't been told of. For just after a click, and to wait for a report " +
+      "that a page is still preparing.",
   );
 const storeId = nonBlankText.optional();
 
@@ -177,7 +179,7 @@ const TOOLS = [
   browserTool({
     tool: BROWSER_TOOLS.GET_DOWNLOADS,
     description: "Lists the files that this session downloaded in the browser.",
-    ownArgs: { knownPaths },
+    ownArgs: { awaitsNew },
     present: listedDownloads,
   }),
 ];
@@ -237,10 +239,12 @@ async function savedScreenshot(
 
 async function listedDownloads(
   answer: BrowserResult<"browser_get_downloads">,
-  { ask, params, run }: CallInProgress,
+  { ask, params, run, past }: CallInProgress,
 ): Promise<Presented> {
-  const known = checked(knownPaths, params.knownPaths);
-  const data = known ? await awaitedDownloads(known, ask, run.signal) : answer;
+  const isSame = ({ toolName, input }: PastCall) =>
+    toolName === "bm_get_downloads" && browserOf(input, run) === browserOf(params, run);
+  const told = past.ownCalls.findLast((call) => call.ok && isSame(call))?.data.downloads;
+  const data = params.awaitsNew === true ? await awaitedDownloads(told, ask, run.signal) : answer;
   // It may read what it has downloaded.
   for (const { savePath } of data.downloads) if (savePath) noteReadable(savePath, run);
   return { data };

@@ -32,7 +32,9 @@ const NewTask = openRecord({
   requestedSkills: z
     .array(z.string())
     .describe("Names of skills to follow. A new task also has those of this session."),
-  sessionPolicy: CronSessionPolicy,
+  sessionPolicy: CronSessionPolicy.describe(
+    "reuse_bound_session for runs that go on from what the earlier ones found, or in their files, such as a table.",
+  ),
 }).partial({ requestedSkills: true, sessionPolicy: true });
 const TaskFields = NewTask.partial();
 type TaskFields = z.infer<typeof TaskFields>;

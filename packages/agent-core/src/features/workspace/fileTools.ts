@@ -345,7 +345,9 @@ function outsideWrite(
   if (runsByItself) {
     return toBeAllowed("letRunByItself", run, operationOn(say("workspace.changeRunning"), places[0] ?? path, rows));
   }
-  const title = say("workspace.changeOutside", { folder: basename(where) });
+  // Another chat's folder is named by an id, which tells nobody anything.
+  const folder = run.store.sessions.find(basename(where))?.title ?? basename(where);
+  const title = say("workspace.changeOutside", { folder });
   const label = say("labels.file");
   // A new one can't be opened yet.
   const file = existsSync(path) ? previewFile(path, label) : { itemKey: "path", itemName: label, itemValue: path };

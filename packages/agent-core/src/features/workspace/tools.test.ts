@@ -146,6 +146,17 @@ test("a write that leaves the workspace, by its path or by a link, waits for app
   expect(written()).toEqual(["a", "b"]);
 });
 
+test("a change to another chat's file is asked about with that chat's title", async () => {
+  const content = "date,orders";
+  const model = modelCalling(["write", { path: "orders.csv", content }]);
+  const { window } = await signedInAgent({ model });
+  await window.run("Count the orders");
+  const [{ data }] = outputsIn(window);
+  model.respond = modelCalling(["edit", { path: data.path, oldText: content, newText: `${content},sum` }]).respond;
+  const { event } = await window.run("Add a column");
+  expect(event).toMatchObject({ cards: [{ title: "Change a file in “Count the orders”" }] });
+});
+
 test("a plan can go by the files that a project has, and no chat learns of the others", async () => {
   const project = freshHome();
   mkdirSync(join(project, "old"));

@@ -49,9 +49,8 @@ function fetchReport({ say }: Scene, results: ToolResultPart[], inBrowser: Call)
   if (!before) return [inBrowser("bm_get_downloads")];
   if (!clicked) return [inBrowser("bm_click", { elementIndex: link.index })];
   if (!clicked.ok) return say(`I didn't fetch the report: ${clicked.errorText}`, `报表没有下载：${clicked.errorText}`);
-  const knownPaths = savedPathsIn(before);
-  if (!after) return [inBrowser("bm_get_downloads", { knownPaths })];
-  const files = savedPathsIn(after).filter((path) => !knownPaths.includes(path));
+  if (!after) return [inBrowser("bm_get_downloads", { awaitsNew: true })];
+  const files = savedPathsIn(after).slice(savedPathsIn(before).length);
   if (files.length === 0)
     return say("I clicked the report's link, but no file has arrived.", "已点击报表链接，但没有收到文件。");
   const list = files.map((path) => `- ${plainly(path, path.length)}`).join("\n");

@@ -171,9 +171,16 @@ describe("working a page", () => {
     const pageId = await open(`<form><input aria-label="Other"></form><button>Outside</button><form id="search">
       <input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
       <button form="search">Far</button>`);
-    const { elements } = await browser.snapshot(pageId);
-    const told = elements.map(({ name, form, submits }) => [name, form, submits].join());
-    expect(told.join(" ")).toBe("Other,0, Outside,, Words,Find, Clear,, Find,,Find Delete all,, Far,,");
+    const told = async () =>
+      (await browser.snapshot(pageId)).elements
+        .map(({ name, form, submits }) => [name, form, submits].join())
+        .join(" ");
+    expect(await told()).toBe("Other,0, Outside,, Words,Find, Clear,, Find,,Find Delete all,, Far,,");
+    await browser.evaluate(
+      pageId,
+      `document.body.innerHTML = '<form><input role="combobox" aria-expanded="true" aria-label="Category"></form><p role="option">Mugs</p>'`,
+    );
+    expect(await told()).toBe("Category,0, Mugs,0,");
   });
 
   test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {

@@ -115,8 +115,11 @@ function shareRoom(states: ElementState[]): void {
 
 function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
   const isButton = element.matches(BUTTONS);
-  if (!isButton && !isEditor(element) && !element.matches("input, textarea, select")) return {};
-  const owner = (element as Partial<HTMLInputElement>).form ?? element.closest("form");
+  const isOption = element.matches("[role=option]");
+  if (!isButton && !isOption && !isEditor(element) && !element.matches("input, textarea, select")) return {};
+  // The list of a form's field may hang anywhere on the page.
+  const field = (isOption && document.querySelector("[role=combobox][aria-expanded=true]")) || element;
+  const owner = (field as Partial<HTMLInputElement>).form ?? field.closest("form");
   if (!owner) return {};
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
   const form = (sender && nameOf(sender)) || String([...document.forms].indexOf(owner));
