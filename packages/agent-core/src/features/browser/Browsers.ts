@@ -1,6 +1,7 @@
 import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
+import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
 import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { lastPage } from "./lastPage.ts";
@@ -21,12 +22,11 @@ export class Browsers {
     private readonly line: BrowserLine,
     private readonly life: AbortSignal,
   ) {
-    line.onLaunch = (target) => this.#byStoreKey.get(runtimeStoreKey(target))?.browser.forgetClosing();
-    line.onLoss = (target) => {
-      for (const [storeKey, { browser, overlay }] of this.#byStoreKey) {
-        if (!target || runtimeStoreKey(target) === storeKey) overlay.forget();
-        if (target && runtimeStoreKey(target) === storeKey) browser.forgetTabs();
-      }
+    line.onEvent = ({ name, data }) => {
+      const { browser, overlay } = this.#byStoreKey.get(runtimeStoreKey(data.target)) ?? {};
+      if (name === "runtime-launching") return browser?.forgetClosing();
+      overlay?.forget();
+      browser?.forgetTabs();
     };
   }
 
@@ -46,9 +46,7 @@ export class Browsers {
 
     return browser.inTurn(async () => {
       run.signal.throwIfAborted();
-      const limit = new AbortController();
-      const signal = AbortSignal.any([run.signal, limit.signal]);
-      const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
+      const signal = withTimeLimit(TIME_LIMIT_MS, run.signal);
       const askIn: AskIn = (pageId) => (tool, params) =>
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
@@ -59,10 +57,8 @@ export class Browsers {
         const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
         return await work(ask, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {
-        if (!limit.signal.aborted) return adviseOn(cause, say);
+        if (run.signal.aborted || !signal.aborted) return adviseOn(cause, say);
         throw new Error(say("browser.noAnswer"), { cause });
-      } finally {
-        clearTimeout(timer);
       }
     });
   }

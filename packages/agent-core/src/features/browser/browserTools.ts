@@ -27,7 +27,7 @@ import { awaitedDownloads } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
-import { browserOf } from "./lastSnapshot.ts";
+import { browserOf } from "./lastPage.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 
