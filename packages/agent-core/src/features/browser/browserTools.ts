@@ -45,7 +45,7 @@ interface BrowserTool<Name extends BrowserToolName> {
   present?(answer: BrowserResult<Name>, call: CallInProgress): Presented | Promise<Presented>;
 }
 
-type Presented = Pick<WorkResult, "files" | "areForAgent"> & { data: object };
+type Presented = Pick<WorkResult, "files"> & { data: object };
 type CallInProgress = ToolScope & { ask: AskBrowser; params: Record<string, unknown> };
 
 /** What a page gives goes along with every further question of the turn. */
@@ -234,7 +234,7 @@ async function savedScreenshot(
   const time = localTimeOf(now()).replace(/[-:]/g, "").replace(" ", "-");
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
-  return { data: { screenshotPath }, files: [screenshotPath], areForAgent: params.forUser !== true };
+  return { data: { screenshotPath }, files: params.forUser === true ? [screenshotPath] : [] };
 }
 
 async function listedDownloads(
