@@ -363,17 +363,19 @@ test("a new task needs a name, something to do and a model that can be used", as
   expect(asked("cronTask.create")).toMatchObject([{ cron: "5 7 * * 1,5", requestTemplate: { input: "Two\nlines" } }]);
 }, 40_000);
 
-test("whoever types an interval that can't be had hears so, also when they save at once", async () => {
-  const { toasts } = await showPage([task("a", { cron: "0 */2 * * *" })], {
-    "cronTask.get": () => task("a", { cron: "0 */2 * * *" }),
+test("an interval that can't be had is refused aloud, and the task keeps its own, also when somebody saves at once", async () => {
+  const { toasts, asked } = await showPage([task("a", { cron: "0 */6 * * *" })], {
+    "cronTask.get": () => task("a", { cron: "0 */6 * * *" }),
+    "cronTask.update": () => task("a"),
   });
   await choose("a", "Edit scheduled task");
-  await click(/^Schedule: Every 2 hours/);
+  await click(/^Schedule: Every 6 hours/);
   const hours = screen.getByRole("spinbutton", { name: "Hours" });
   await userEvent.clear(hours);
   await userEvent.type(hours, "24");
   await userEvent.click(screen.getByRole("button", { name: "Save", hidden: true }));
   expect(toasts).toContain("Interval must be between 1 and 12 hours.");
+  await waitFor(() => expect(asked("cronTask.update")).toMatchObject([{ cron: "0 */6 * * *" }]));
 }, 20_000);
 
 test.each([

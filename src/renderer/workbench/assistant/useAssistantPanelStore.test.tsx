@@ -48,3 +48,15 @@ test("input without a session goes to the chat on screen, and is taken once", ()
   expect(panel().consumePendingInput()).toBe(pendingInput);
   expect(panel().consumePendingInput()).toBeNull();
 });
+
+test("whoever chooses a chat writes there, once no dialog covers it", () => {
+  document.body.innerHTML = `<dialog aria-modal="true" data-open><input></dialog>
+    <div data-slot="chat"><div role="textbox" tabindex="0"></div></div>`;
+  const field = document.querySelector("input");
+  field?.focus();
+  panel().selectSession("a");
+  expect(document.activeElement).toBe(field);
+  document.querySelector("dialog")?.removeAttribute("data-open");
+  panel().selectSession("b");
+  expect(document.activeElement?.getAttribute("role")).toBe("textbox");
+});

@@ -1,6 +1,10 @@
+import { topmostPopup } from "../../ui-kit/overlays/topmostPopup.ts";
+
 /** Whoever chooses a chat or begins one writes there, whatever had the cursor before. */
 export function writeIn(place: "chat" | "home"): void {
   const takeCursor = () => {
+    // A notification can lead to a chat that a dialog covers.
+    if (topmostPopup()) return;
     (document.activeElement as HTMLElement | null)?.blur();
     document.querySelector<HTMLElement>(`[data-slot=${place}] [role=textbox]`)?.focus({ preventScroll: true });
   };

@@ -9,17 +9,17 @@ const MOST_HOURS = 12;
 export function IntervalField({ every, onChange }: { every: number; onChange(every: number): void }) {
   const { t } = useTranslation("schedule");
   const field = useRef<HTMLInputElement>(null);
-  /** While it is being typed; otherwise the value shows. */
-  const [typed, setTyped] = useState<string>();
+  /** While it is being typed; otherwise the value shows. `before` is what holds when it can't be had, such as "24". */
+  const [typed, setTyped] = useState<{ text: string; before: number }>();
 
   function type(text: string) {
-    setTyped(text);
-    const hours = hoursIn(text);
-    if (hours) onChange(hours);
+    const { before } = typed ?? { before: every };
+    setTyped({ text, before });
+    onChange(hoursIn(text) ?? before);
   }
 
   function leave() {
-    if (typed !== undefined && !hoursIn(typed)) toast.error(t("intervalHoursRangeError"));
+    if (typed && !hoursIn(typed.text)) toast.error(t("intervalHoursRangeError"));
     setTyped(undefined);
   }
   // A control that is pressed, such as the one that saves the task, leaves the cursor in the field.
@@ -34,7 +34,7 @@ export function IntervalField({ every, onChange }: { every: number; onChange(eve
         max={MOST_HOURS}
         aria-label={t("hours")}
         className="w-20"
-        value={typed ?? every}
+        value={typed?.text ?? every}
         onChange={({ target }) => type(target.value)}
         onBlur={leave}
       />
