@@ -1,8 +1,7 @@
-import { BROWSER_TOOLS, type BrowserParams, ChosenTab, check, checked, PageInfo, z } from "@korvane/protocol";
+import { BROWSER_TOOLS, ChosenTab, check, checked, PageInfo, z } from "@korvane/protocol";
 import { difference, partition } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
-import type { Wording } from "../../ground/model/wording.ts";
 import { isAtWork, type Turn } from "../../ground/store/Turn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
@@ -74,12 +73,14 @@ export class SharedBrowser {
         Object.assign(place, begun);
         this.#tidyUp(run);
       }
-      const chosenId = listedId(place, params, run.say);
-      const answer = await askIn(place.pageId)(tool, { ...params, ...chosenId });
+      const index = "index" in params ? params.index : undefined;
+      const pageId = index === undefined ? undefined : place.listedIds[index];
+      if (index !== undefined && !pageId) throw new Error(run.say("browser.tabNotListed", { index }));
+      const answer = await askIn(place.pageId)(tool, { ...params, ...(pageId && { pageId }) });
       if (tool === BROWSER_TOOLS.TABS) place.listedIds = checked(z.array(PageInfo), answer).map(({ pageId }) => pageId);
       if (tool === BROWSER_TOOLS.CLOSE_TAB) {
-        place.ownIds = place.ownIds.filter((id) => id !== chosenId?.pageId);
-        if (chosenId?.pageId === place.pageId) place.pageId = place.ownIds.at(-1);
+        place.ownIds = place.ownIds.filter((id) => id !== pageId);
+        if (pageId === place.pageId) place.pageId = place.ownIds.at(-1);
       }
       const chosen = check(ChosenTab, answer);
       if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
@@ -171,12 +172,4 @@ export class SharedBrowser {
     this.#closings.set(turn.logicalTurnId, callsMade);
     throw new Error(say("browser.wasClosed"));
   }
-}
-
-function listedId({ listedIds }: Place, params: object, say: Wording): BrowserParams<"browser_close_tab"> | undefined {
-  const { index }: BrowserParams<"browser_close_tab"> = params;
-  if (index === undefined) return undefined;
-  const pageId = listedIds[index];
-  if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
-  return { pageId };
 }

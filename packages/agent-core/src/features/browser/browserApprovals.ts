@@ -117,7 +117,6 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const beside = seen?.beside || element?.row;
   // It may be all that names its row, such as a colour.
   const held = startOf(element?.value ?? "", MAX_NAME_LENGTH);
-  const note = seen?.isFrame ? say("browser.inFrame") : undefined;
   const isField = isTyped || element?.form !== undefined;
   const button = `press ${name || point}`;
   const sentBy = element?.form ?? element?.submits;
@@ -130,7 +129,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
       ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MOST_BESIDE))] : []),
       ...(isTyped ? [named("text", say("labels.text"), held ? `${held} → ${text}` : text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
-      ...(note ? [named("note", say("browser.note"), note)] : []),
+      ...(seen?.isFrame ? [named("note", say("browser.note"), say("browser.inFrame"))] : []),
     ],
     // Which button sends a field without a form, nobody knows.
     yes: isField
