@@ -44,7 +44,7 @@ export class ToolPages {
     if (this.target.pageId) throw new BrowserToolError("PAGE_NOT_FOUND", "the tab has been closed");
     const chosen = pages.find(({ active }) => active) ?? pages[0];
     if (!chosen) return { pageId: await this.open(false), url: "about:blank" };
-    this.livePages.choosePage(this.storeKey, chosen.pageId);
+    this.livePages.activePageRegistry.set(this.storeKey, chosen.pageId);
     return chosen;
   }
 
@@ -87,7 +87,7 @@ export class ToolPages {
     // The browser would go on to the tab beside the one that closes.
     if (previous && this.chosenPageId === pageId) {
       await this.browser.activatePage(previous).catch(() => {});
-      this.livePages.choosePage(this.storeKey, previous);
+      this.livePages.activePageRegistry.set(this.storeKey, previous);
     }
     if (previous || this.target.pageId) await this.browser.closePage(pageId);
     if (reached !== "download") throw reached.error;
@@ -123,7 +123,7 @@ export class ToolPages {
     const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
     if (!choice.isBehind) {
       await this.browser.activatePage(pageId);
-      this.livePages.choosePage(this.storeKey, pageId);
+      this.livePages.activePageRegistry.set(this.storeKey, pageId);
     }
     return { pageId };
   }
@@ -168,7 +168,7 @@ export class ToolPages {
   /** A tab that came to the front while the person is in another would catch what they type there. */
   private async open(isBehind: boolean): Promise<string> {
     const pageId = await this.browser.createPage("about:blank", { background: isBehind });
-    if (!isBehind) this.livePages.choosePage(this.storeKey, pageId);
+    if (!isBehind) this.livePages.activePageRegistry.set(this.storeKey, pageId);
     // A page may greet by a message.
     await this.browser.dialogs.watch(pageId);
     this.onOpened(pageId);
