@@ -106,6 +106,8 @@ const isPageTool = (tool: string): tool is keyof typeof TOOLS => Object.hasOwn(T
 async function carryOut<Name extends PageTool>(tool: Name, given: unknown, scope: Omit<ToolScope, "params">) {
   const params = check(browserCalls[tool].params, given);
   if (params.ok) return TOOLS[tool]({ ...scope, params: params.value });
+  // A browser without a page gets one all the same.
+  await scope.pages.currentPage();
   const [issue] = params.issues;
   return refuse(`${issue?.path} ${issue?.message}`);
 }
