@@ -31,8 +31,8 @@ export async function inTrialBrowsers<Result>(
     surroundings: { newId: randomUUID },
   });
   const browsers = PLACES.map((place) => new TrialBrowser(line, place, shop.origin, sessionId));
-  line.onLoss = (target) => {
-    if (target) for (const browser of browsers) browser.hear(target);
+  line.onEvent = ({ name, data }) => {
+    if (name === "runtime-closed") for (const browser of browsers) browser.hear(data.target);
   };
   try {
     return (await Promise.all(browsers.map(work))).flat();

@@ -40,10 +40,12 @@ export const PageInfo = openRecord({
   title: z.string(),
   /** The one that the person has in front. */
   active: z.boolean(),
+  /** The one in which the caller works. */
+  isYours: z.boolean().optional(),
 });
 export type PageInfo = z.infer<typeof PageInfo>;
 
-export const PageContent = PageInfo.omit({ index: true, active: true }).extend({ text: z.string() });
+export const PageContent = PageInfo.omit({ index: true, active: true, isYours: true }).extend({ text: z.string() });
 export type PageContent = z.infer<typeof PageContent>;
 
 /** The point is the element's centre. The index holds until the next snapshot of its page. */
@@ -206,4 +208,4 @@ export function isAgentBrowsableUrl(url: string): boolean {
 }
 
 /** As an approval names it, and what a yes holds for. A page without a host, such as a "blob:", is known by its address. */
-export const websiteOf = ({ url }: { url: string }) => URL.parse(url)?.host || url;
+export const websiteOf = (url: string) => URL.parse(url)?.host || url;

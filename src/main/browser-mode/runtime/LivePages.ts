@@ -9,9 +9,6 @@ import {
 import { BrowserToolError } from "./agent-tools/BrowserToolError.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 
-/** How long a report of the extension may have been on its way. */
-const REPORT_DELAY_MS = 3000;
-
 /** The pages of the running browsers, by runtime store key. */
 export class LivePages {
   /** The page that the person or the agent last chose. */
@@ -20,27 +17,13 @@ export class LivePages {
   readonly hadInFront = new Set<string>();
   /** Only the extension knows the tabs' order and icons. */
   private readonly nativeTabRegistry = new Map<string, NativeTabsSnapshot["tabs"]>();
-  /** By page id, when the agent turned from that page to another. */
-  private readonly leftByAgent = new Map<string, number>();
 
   constructor(private readonly getBrowser: (target: RuntimeTarget) => Promise<NativeCdpBrowser | null>) {}
 
-  /** For the agent's tools. */
-  choosePage(key: string, pageId: string): void {
-    const now = performance.now();
-    for (const [left, at] of this.leftByAgent) if (now - at >= REPORT_DELAY_MS) this.leftByAgent.delete(left);
-    const previous = this.activePageRegistry.get(key);
-    if (previous) this.leftByAgent.set(previous, now);
-    this.leftByAgent.delete(pageId);
-    this.activePageRegistry.set(key, pageId);
-  }
-
-  /** The tab in front, as the extension reports it. A late report must not put the agent back in the tab it left. */
+  /** The tab in front, as the extension reports it. */
   setActivePage({ storeId, pageId }: RuntimePage): void {
     this.hadInFront.add(pageId);
-    const leftAt = this.leftByAgent.get(pageId);
-    if (leftAt === undefined || performance.now() - leftAt >= REPORT_DELAY_MS)
-      this.activePageRegistry.set(storeId, pageId);
+    this.activePageRegistry.set(storeId, pageId);
   }
 
   setNativeTabsSnapshot({ storeId, tabs }: NativeTabsSnapshot): void {

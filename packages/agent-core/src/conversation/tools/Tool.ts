@@ -110,8 +110,6 @@ export interface ToolWork {
 export interface WorkResult extends ToolOutput {
   /** Those it made or changed. */
   files?: string[];
-  /** Only the agent needs them, so they don't lie under the answer. */
-  areForAgent?: boolean;
   /** The structured view in which the pages draw `data`. */
   shownAs?: ToolResultPresentation["kind"];
   /** It isn't done, and stays open until the user has answered. */

@@ -21,14 +21,11 @@ const MIME_TYPES: Record<string, string> = {
   ".xlsx": "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
 };
 
-/**
- * Notes the files that a tool made or changed as the turn's, unless only the agent needs them, and a sub-agent's also as
- * those of the turn that waits for it.
- */
-export function recordArtifacts(run: Run, paths: string[], areForAgent = false): ChatArtifact[] {
+/** Notes the files that a tool made or changed as the turn's, a sub-agent's also as those of the turn that waits for it. */
+export function recordArtifacts(run: Run, paths: string[]): ChatArtifact[] {
   const { store, session, turn, services } = run;
   const results = paths.filter((path) => store.folder.isResult(session, path));
-  if (run.parent && !areForAgent) recordArtifacts(run.parent, results);
+  if (run.parent) recordArtifacts(run.parent, results);
   const at = services.surroundings.timestamp();
   return results.flatMap((filePath) => {
     const stats = statSync(filePath, { throwIfNoEntry: false });
@@ -50,7 +47,7 @@ export function recordArtifacts(run: Run, paths: string[], areForAgent = false):
       createdAt: at,
       updatedAt: at,
     };
-    if (!areForAgent) store.artifacts.save(turn, artifact.artifactId, artifact);
+    store.artifacts.save(turn, artifact.artifactId, artifact);
     return artifact;
   });
 }

@@ -211,18 +211,11 @@ async function carryOut(run: Run, call: ToolCallPart, { operation, work }: ToolW
   } else {
     note("processing");
     run.store.begunCalls.save(run.turn, call.toolCallId, { toolCallId: call.toolCallId });
-    const {
-      files = [],
-      areForAgent,
-      shownAs,
-      targetOutcomes,
-      isWaiting,
-      ...output
-    }: WorkResult = await work().catch(failedOutput);
+    const { files = [], shownAs, targetOutcomes, isWaiting, ...output }: WorkResult = await work().catch(failedOutput);
     if (isWaiting) return;
     if (!output.isOurs && originOf(call.toolName, output.data, run) !== "ours") noteOutsideText(run);
     note(statusOf(output.ok, targetOutcomes), output.errorText, targetOutcomes);
-    const artifacts = recordArtifacts(run, files, areForAgent);
+    const artifacts = recordArtifacts(run, files);
     run.transcript.endCall(call, output.ok ? "succeeded" : "failed", output, { artifacts, shownAs });
   }
   if (approval) {

@@ -57,10 +57,8 @@ interface LineServices {
 
 /** The port to the main process's browsers. It is asked for at the first call, and anew once refused or lost. */
 export class BrowserLine {
-  /** Hears of a browser that has closed. Without a target the port is lost, and with it what we had set in any. */
-  onLoss: (target?: RuntimeTarget) => void = () => {};
-  /** Hears of a browser that anybody opens. */
-  onLaunch: (target: RuntimeTarget) => void = () => {};
+  /** Hears of a browser that opens or has closed, whoever did it. */
+  onEvent: (event: Pick<BrowserBridgeEvent, "name" | "data">) => void = () => {};
   #port: Port | undefined;
   readonly #awaitingPort = new Map<string, Waiter<Port>>();
   readonly #awaitingAnswer = new Map<string, Waiter<unknown>>();
@@ -126,7 +124,6 @@ export class BrowserLine {
     this.#port = port;
     port.on("close", () => {
       this.#port = undefined;
-      this.onLoss();
       const message = "The connection to the browser was lost; the action may or may not have happened.";
       rejectAll(this.#awaitingAnswer, { code: "BRIDGE_CLOSED", message });
     });
@@ -137,11 +134,7 @@ export class BrowserLine {
 
   #receiveAnswer(message: unknown): void {
     const event = check(BrowserBridgeEvent, message);
-    if (event.ok) {
-      const { name, data } = event.value;
-      if (name === "runtime-closed") this.onLoss(data.target);
-      else this.onLaunch(data.target);
-    }
+    if (event.ok) this.onEvent(event.value);
     const answer = check(BrowserToolAnswer, message);
     if (!answer.ok) return;
     const waiter = this.#awaitingAnswer.get(answer.value.requestId);

@@ -1,10 +1,12 @@
 import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
+import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
+import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
-import { lastAddress } from "./lastSnapshot.ts";
+import { lastPage } from "./lastPage.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
+import { type AskIn, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -20,12 +22,11 @@ export class Browsers {
     private readonly line: BrowserLine,
     private readonly life: AbortSignal,
   ) {
-    line.onLaunch = (target) => this.#byStoreKey.get(runtimeStoreKey(target))?.browser.forgetClosing();
-    line.onLoss = (target) => {
-      for (const [storeKey, { browser, overlay }] of this.#byStoreKey) {
-        if (!target || runtimeStoreKey(target) === storeKey) overlay.forget();
-        if (target && runtimeStoreKey(target) === storeKey) browser.forgetTabs();
-      }
+    line.onEvent = ({ name, data }) => {
+      const { browser, overlay } = this.#byStoreKey.get(runtimeStoreKey(data.target)) ?? {};
+      if (name === "runtime-launching") return browser?.forgetClosing();
+      overlay?.forget();
+      browser?.forgetTabs();
     };
   }
 
@@ -35,7 +36,7 @@ export class Browsers {
    */
   async use<Result>(
     { run, past }: Pick<ToolScope, "run" | "past">,
-    { storeId, needsSeenTab }: { storeId?: string; needsSeenTab: boolean },
+    { storeId, seenUrl }: { storeId?: string; seenUrl?: string },
     work: (ask: AskBrowser, noteOf: () => Promise<{ note?: string }>) => Promise<Result>,
   ): Promise<Result> {
     const { session, say } = run;
@@ -45,25 +46,19 @@ export class Browsers {
 
     return browser.inTurn(async () => {
       run.signal.throwIfAborted();
-      const limit = new AbortController();
-      const signal = AbortSignal.any([run.signal, limit.signal]);
-      const timer = setTimeout(() => limit.abort(), TIME_LIMIT_MS);
-      const ask: AskInTab = (tool, params, pageId) =>
+      const signal = withTimeLimit(TIME_LIMIT_MS, run.signal);
+      const askIn: AskIn = (pageId) => (tool, params) =>
         this.line.callWhenUp({ target: { ...target, pageId }, tool, params }, signal, () => browser.tellIfClosed(run));
       try {
         browser.tellIfClosed(run);
-        if (needsSeenTab && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
-        await overlay.showFor(run, ask);
-        // Each run of a task begins like the first.
-        const calls = () => (run.turn.taskId ? undefined : past.ownCalls);
-        const askInTab = browser.askFor(run, ask, () => lastAddress(storeKey, run, calls()));
+        if (seenUrl !== undefined && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
+        await overlay.showFor(run, askIn());
+        const ask = browser.askFor(run, askIn, () => lastPage(storeKey, run, past.ownCalls)?.url);
         const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
-        return await work(askInTab, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
+        return await work(ask, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {
-        if (!limit.signal.aborted) throw cause;
+        if (run.signal.aborted || !signal.aborted) return adviseOn(cause, say);
         throw new Error(say("browser.noAnswer"), { cause });
-      } finally {
-        clearTimeout(timer);
       }
     });
   }

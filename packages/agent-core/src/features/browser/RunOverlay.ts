@@ -17,7 +17,7 @@ export class RunOverlay {
     this.#isShown = !run.signal.aborted;
   }
 
-  /** It has gone with its browser, or with our port. */
+  /** It has gone with its browser. */
   forget(): void {
     this.#isShown = false;
   }

@@ -2,7 +2,7 @@ import type { BrowserToolName } from "@korvane/protocol";
 import { expect, test } from "vitest";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { wordingFor } from "../../ground/model/wording.ts";
-import { type AskInTab, SharedBrowser } from "./SharedBrowser.ts";
+import { type AskIn, SharedBrowser } from "./SharedBrowser.ts";
 
 function openBrowser(...pageIds: string[]) {
   const closed: string[] = [];
@@ -11,7 +11,7 @@ function openBrowser(...pageIds: string[]) {
   const browser = new SharedBrowser(async (pageId) => closed.push(pageId));
   const asked: string[] = [];
   let opened = 0;
-  async function ask(tool: string, params: object, inPage?: string): Promise<unknown> {
+  const askIn = (inPage?: string) => async (tool: string, params: object) => {
     const { pageId = pageIds[0], goesOn, leftId, url } = Object(params);
     const from = goesOn ? ` like ${[leftId, url].filter(Boolean).join(" at ") || "in front"}` : "";
     asked.push(`${tool.replace("browser_", "")}${from} ${inPage ?? "-"}`);
@@ -21,7 +21,7 @@ function openBrowser(...pageIds: string[]) {
     if (tool === "browser_switch_tab") return { pageId };
     if (tool !== "browser_tabs") return undefined;
     return pageIds.map((id, index) => ({ pageId: id, index, url: "", title: "", active: index === 0 }));
-  }
+  };
   const statuses: Record<string, string> = {};
   function inTurn(sessionId: string, turnOfSession = 1, { taskId = null, ...more }: Record<string, unknown> = {}) {
     const logicalTurnId = `${sessionId} ${turnOfSession}`;
@@ -38,7 +38,7 @@ function openBrowser(...pageIds: string[]) {
       signal: new AbortController().signal,
       ...more,
     } as object as ToolRun;
-    const askInTurn = browser.askFor(run, ask as AskInTab, () =>
+    const askInTurn = browser.askFor(run, askIn as AskIn, () =>
       turnOfSession > 1 && !taskId ? "last address" : undefined,
     );
     return (tool: BrowserToolName, params: object = {}) => askInTurn(tool, params as never);
@@ -82,10 +82,13 @@ test("finished work takes its tabs along, but for the latest, and those in which
   finish("b 1");
   expect(closed).toEqual([]);
   await inTurn("wizard", 2)("browser_snapshot");
-  expect(closed).toEqual(["new 2"]);
+  expect(closed).toEqual([]);
   finish("wizard 2");
   await inTurn("c")("browser_navigate");
-  expect(closed).toEqual(["new 2", "new 4"]);
+  expect(closed).toEqual(["new 4"]);
+  finish("c 1");
+  await inTurn("d")("browser_navigate");
+  expect(closed).toEqual(["new 4", "new 2", "new 3"]);
 });
 
 test("what a chat has left stays, however often a task runs", async () => {
@@ -134,11 +137,11 @@ test("what the person has in front is worked in when it is chosen, until an addr
   ]);
 });
 
-test("a tab is chosen from the list that was seen, whatever has become of it, and the list tells whose is whose", async () => {
+test("a tab is chosen from the list that was seen, whatever has become of it", async () => {
   const { inTurn, pageIds, asked } = openBrowser("shop", "ads", "mail");
   const ask = inTurn("a");
   await ask("browser_snapshot");
-  expect(await ask("browser_tabs")).toMatchObject([{ active: true }, {}, {}, { active: false, isYours: true }]);
+  await ask("browser_tabs");
   pageIds.splice(1, 1);
   await ask("browser_switch_tab", { index: 2 });
   await ask("browser_click");

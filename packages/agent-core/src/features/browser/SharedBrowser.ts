@@ -1,22 +1,13 @@
-import {
-  BROWSER_TOOLS,
-  type BrowserCallName,
-  type BrowserParams,
-  type BrowserResult,
-  ChosenTab,
-  checked,
-} from "@korvane/protocol";
-import { partition, pull } from "es-toolkit";
+import { BROWSER_TOOLS, ChosenTab, check, checked, PageInfo, z } from "@korvane/protocol";
+import { difference, partition } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
-import type { Wording } from "../../ground/model/wording.ts";
-import { isAtWork } from "../../ground/store/Turn.ts";
+import { isAtWork, type Turn } from "../../ground/store/Turn.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 /** Where one answer works. Going on after an approval is part of it. */
 interface Place {
-  sessionId: string;
-  isOfTask: boolean;
+  turn: Turn;
   /** Of the latest run there. */
   signal?: AbortSignal;
   /** The tabs that it has opened: mostly one. */
@@ -29,11 +20,7 @@ interface Place {
   listedIds: string[];
 }
 
-export type AskInTab = <Name extends BrowserCallName>(
-  tool: Name,
-  params: BrowserParams<Name>,
-  pageId?: string,
-) => Promise<BrowserResult<Name>>;
+export type AskIn = (pageId?: string) => AskBrowser;
 
 const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.TABS,
@@ -42,35 +29,7 @@ const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.CLOSE_TAB,
   BROWSER_TOOLS.GET_DOWNLOADS,
 ];
-const MORE_PARAMS: { [Name in BrowserCallName]?: Partial<BrowserParams<Name>> } = {
-  [BROWSER_TOOLS.NEW_TAB]: { isBehind: true },
-  [BROWSER_TOOLS.SWITCH_TAB]: { isBehind: true },
-  // Somebody may have come to our tab, and written something there.
-  [BROWSER_TOOLS.NAVIGATE]: { sparesTypedText: true },
-};
-
-/** What each changes for the session. What it returns takes the answer's place. */
-const EFFECTS: {
-  [Name in BrowserCallName]?: (
-    answer: BrowserResult<Name>,
-    place: Place,
-    chosenId?: string,
-  ) => BrowserResult<Name> | undefined;
-} = {
-  [BROWSER_TOOLS.NAVIGATE]: goOnIn,
-  [BROWSER_TOOLS.NEW_TAB]: goOnIn,
-  [BROWSER_TOOLS.SWITCH_TAB]({ pageId }, place) {
-    place.pageId = pageId;
-  },
-  [BROWSER_TOOLS.TABS](tabs, place) {
-    place.listedIds = tabs.map(({ pageId }) => pageId);
-    return tabs.map((tab) => (tab.pageId === place.pageId ? { ...tab, isYours: true } : tab));
-  },
-  [BROWSER_TOOLS.CLOSE_TAB](_, place, chosenId) {
-    place.ownIds = place.ownIds.filter((id) => id !== chosenId);
-    if (chosenId === place.pageId) place.pageId = place.ownIds.at(-1);
-  },
-};
+const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
 
 /**
  * The person and the sessions work in one browser. Each answer has a tab of its own there, behind the one in front, and begins
@@ -99,7 +58,7 @@ export class SharedBrowser {
   }
 
   /** Only in the call's turn. `lastUrl` is where the chat has last been in this browser. */
-  askFor(run: ToolRun, ask: AskInTab, lastUrl: () => string | undefined): AskBrowser {
+  askFor(run: ToolRun, askIn: AskIn, lastUrl: () => string | undefined): AskBrowser {
     return async (tool, params) => {
       const place = this.#placeOf(run);
       // What the person has in front is never led elsewhere, nor what stands as it was left.
@@ -107,15 +66,27 @@ export class SharedBrowser {
         Object.assign(place, { pageId: place.ownIds.at(-1), standsSince: undefined });
       if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
         const goesOn = tool !== BROWSER_TOOLS.NAVIGATE;
-        const left = goesOn ? { leftId: this.#pageLeftBy(run), url: lastUrl() } : {};
-        const begun = checked(ChosenTab, await ask(BROWSER_TOOLS.NEW_TAB, { isBehind: true, goesOn, ...left }));
+        // Each run of a task begins like the first.
+        const left = goesOn && !run.turn.taskId ? { leftId: this.#pageLeftBy(run), url: lastUrl() } : {};
+        const begun = checked(ChosenTab, await askIn()(BROWSER_TOOLS.NEW_TAB, { isBehind: true, goesOn, ...left }));
         if (begun.pageId !== left.leftId) place.ownIds.push(begun.pageId);
         Object.assign(place, begun);
         this.#tidyUp(run);
       }
-      const chosenId = listedId(place, params, run.say);
-      const answer = await ask(tool, { ...params, ...chosenId, ...MORE_PARAMS[tool] }, place.pageId);
-      return EFFECTS[tool]?.(answer, place, chosenId?.pageId) ?? answer;
+      const index = "index" in params ? params.index : undefined;
+      const pageId = index === undefined ? undefined : place.listedIds[index];
+      if (index !== undefined && !pageId) throw new Error(run.say("browser.tabNotListed", { index }));
+      const answer = await askIn(place.pageId)(tool, { ...params, ...(pageId && { pageId }) });
+      if (tool === BROWSER_TOOLS.TABS) place.listedIds = checked(z.array(PageInfo), answer).map(({ pageId }) => pageId);
+      if (tool === BROWSER_TOOLS.CLOSE_TAB) {
+        place.ownIds = place.ownIds.filter((id) => id !== pageId);
+        if (pageId === place.pageId) place.pageId = place.ownIds.at(-1);
+      }
+      const chosen = check(ChosenTab, answer);
+      if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
+      place.pageId = chosen.value.pageId;
+      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
+      return answer;
     };
   }
 
@@ -129,43 +100,39 @@ export class SharedBrowser {
   }
 
   #placeOf(run: ToolRun): Place {
-    const { logicalTurnId, sessionId, taskId } = run.turn;
-    const isOfTask = taskId !== null;
-    const place: Place = this.#places.get(logicalTurnId) ?? { sessionId, isOfTask, ownIds: [], listedIds: [] };
-    this.#places.set(logicalTurnId, place);
+    const { turn } = run;
+    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, ownIds: [], listedIds: [] };
+    this.#places.set(turn.logicalTurnId, place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
     return place;
   }
 
-  #pageLeftBy({ turn: { sessionId, taskId } }: ToolRun): string | undefined {
-    // Each run of a task begins like the first.
-    if (taskId) return undefined;
+  #pageLeftBy({ turn: { sessionId } }: ToolRun): string | undefined {
     const places = [...this.#places.values()];
-    const { pageId = "" } = places.findLast((it) => it.sessionId === sessionId && it.pageId) ?? {};
+    const { pageId = "" } = places.findLast((it) => it.turn.sessionId === sessionId && it.pageId) ?? {};
     // In one of the person's it has worked only for that answer.
     return places.some(({ ownIds }) => ownIds.includes(pageId)) ? pageId : undefined;
   }
 
   /**
-   * The tabs of finished work go, but for those of the latest, and any in which another goes on. A task that runs all night
-   * leaves what a chat has prepared for the morning.
+   * The tabs of finished work go, but for the latest, and that in which another goes on. A task that runs all night leaves
+   * what a chat has prepared for the morning.
    */
   #tidyUp({ services: { store } }: ToolRun): void {
-    const finished = [...this.#places].filter(([id, { sessionId, pageId }]) => {
-      const latest = store.turns.latestOf(sessionId);
-      return pageId && !(latest?.logicalTurnId === id && isAtWork(latest));
+    const places = [...this.#places.values()];
+    const finished = places.filter(({ turn, pageId }) => {
+      const latest = store.turns.latestOf(turn.sessionId);
+      return pageId && !(latest?.logicalTurnId === turn.logicalTurnId && isAtWork(latest));
     });
-    const over = new Map(partition(finished, ([, place]) => place.isOfTask).flatMap((works) => works.slice(0, -1)));
-    const inUse = [...this.#places].map(([id, { pageId }]) => !over.has(id) && pageId);
-    for (const [id, place] of over) {
-      if (place.ownIds.length === 0) this.#places.delete(id);
-      for (const tab of place.ownIds.filter((it) => !inUse.includes(it))) {
-        this.closeTab(tab, place.ownIds).then(
-          () => pull(place.ownIds, [tab]),
-          () => {},
-        );
-      }
+    const over = partition(finished, ({ turn }) => turn.taskId !== null).flatMap((works) => works.slice(0, -1));
+    const inUse = difference(places, over).map(({ pageId }) => pageId);
+    for (const { turn, ownIds } of over.filter((it) => !it.ownIds.some((id) => inUse.includes(id)))) {
+      // A chat comes back to what couldn't be closed, such as a form that it has filled in.
+      this.#closeTabs(ownIds).then(
+        () => this.#places.delete(turn.logicalTurnId),
+        () => {},
+      );
     }
   }
 
@@ -174,7 +141,11 @@ export class SharedBrowser {
     const place = this.#places.get(turn.logicalTurnId);
     if (!parent || !place || services.store.turns.latestOf(turn.sessionId)?.status === "waiting") return;
     this.#places.delete(turn.logicalTurnId);
-    for (const id of place.ownIds) this.closeTab(id, place.ownIds).catch(() => {});
+    this.#closeTabs(place.ownIds).catch(() => {});
+  }
+
+  #closeTabs(ofWork: string[]): Promise<unknown> {
+    return Promise.all(ofWork.map((id) => this.closeTab(id, ofWork)));
   }
 
   /** They have gone with their browser. */
@@ -201,18 +172,4 @@ export class SharedBrowser {
     this.#closings.set(turn.logicalTurnId, callsMade);
     throw new Error(say("browser.wasClosed"));
   }
-}
-
-function goOnIn(opened: BrowserResult<"browser_navigate">, place: Place): undefined {
-  if (!opened || !("pageId" in opened)) return;
-  place.pageId = opened.pageId;
-  place.ownIds.push(opened.pageId);
-}
-
-function listedId({ listedIds }: Place, params: object, say: Wording): BrowserParams<"browser_close_tab"> | undefined {
-  const { index }: BrowserParams<"browser_close_tab"> = params;
-  if (index === undefined) return undefined;
-  const pageId = listedIds[index];
-  if (!pageId) throw new Error(say("browser.tabNotListed", { index }));
-  return { pageId };
 }

@@ -9,10 +9,10 @@ import { isAutomatic, toBeAllowed } from "../../conversation/tools/leave.ts";
 import { type PastCall, pastCallsIn } from "../../conversation/tools/pastCalls.ts";
 import { type Operation, operationOn, type ToolRun, type ToolScope, writtenAt } from "../../conversation/tools/Tool.ts";
 import { quotable, startOf } from "../../ground/model/messageText.ts";
-import { browserOf, lastAddress, lastSnapshot, lookFirst, type SeenPage } from "./lastSnapshot.ts";
+import { browserOf, lastPage, lookFirst, type SeenPage } from "./lastPage.ts";
 
 /** They act on what the last snapshot saw. */
-export const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
+const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
 
 /** They open another page, or another part of this one. */
 const SHOWING_ROLES = ["link", "tab"];
@@ -36,11 +36,11 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const isTouch = TOUCHING_TOOLS.includes(name);
   if (!isTouch && name !== "bm_evaluate") return undefined;
   const browser = browserOf(args, run);
-  const page = lastSnapshot(browser, run);
-  if (isTouch && !page) throw new Error(lookFirst(run.say, browser));
+  const page = lastPage(browser, run);
+  if (isTouch && !page?.elements) throw new Error(lookFirst(run.say, browser));
   if (isTouch) requireNoNews(browser, args, scope);
-  const url = isTouch ? page?.url : lastAddress(browser, run);
-  const place = URL.parse(url ?? "");
+  const { url = "" } = page ?? {};
+  const place = URL.parse(url);
   const isOwn = place !== null && isOwnPage(place, run);
   // On the others a press may sign in to another company, and a script could lead anywhere.
   if (isTouch && isOwn && place.pathname === "/security-check") return undefined;
@@ -48,7 +48,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const search = seen?.shows === "search" && place ? new URL(`?${args.text}`, place) : undefined;
   const mayWrite = search && (browser !== DIRECT_RUNTIME_KEY || openingOf(search, scope)?.isAllowed !== false);
   if (seen?.shows && !isOwn && (args.text === undefined || mayWrite)) return undefined;
-  const website = websiteOf({ url: url ?? "" });
+  const website = websiteOf(url);
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
   const isStandard = browser === DIRECT_RUNTIME_KEY;
@@ -83,9 +83,8 @@ function requireNoNews(browser: string, args: Args, scope: ToolScope): void {
 
 /** Of the page on which the call is to act, as its card names it. */
 export function addressMeantBy(name: string, args: Args, run: ToolRun): string | undefined {
-  const browser = browserOf(args, run);
-  if (name === "bm_evaluate") return lastAddress(browser, run);
-  return TOUCHING_TOOLS.includes(name) ? lastSnapshot(browser, run)?.url : undefined;
+  const isMeant = name === "bm_evaluate" || TOUCHING_TOOLS.includes(name);
+  return isMeant ? lastPage(browserOf(args, run), run)?.url : undefined;
 }
 
 /** A store's names are looked up on the store's own road, never from here. */
@@ -109,7 +108,7 @@ interface Step {
 function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): Step | undefined {
   const { say } = run;
   const { elementIndex, text, submit, x, y } = args;
-  const element = page.elements.find(({ index }) => index === elementIndex);
+  const element = page.elements?.find(({ index }) => index === elementIndex);
   if (elementIndex !== undefined && !element) throw new Error(lookFirst(say));
   const isTyped = typeof text === "string";
   if (!isTyped && element && SHOWING_ROLES.includes(element.role)) return undefined;
@@ -118,7 +117,6 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const beside = seen?.beside || element?.row;
   // It may be all that names its row, such as a colour.
   const held = startOf(element?.value ?? "", MAX_NAME_LENGTH);
-  const note = seen?.isFrame ? say("browser.inFrame") : undefined;
   const isField = isTyped || element?.form !== undefined;
   const button = `press ${name || point}`;
   const sentBy = element?.form ?? element?.submits;
@@ -131,7 +129,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
       ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MOST_BESIDE))] : []),
       ...(isTyped ? [named("text", say("labels.text"), held ? `${held} → ${text}` : text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
-      ...(note ? [named("note", say("browser.note"), note)] : []),
+      ...(seen?.isFrame ? [named("note", say("browser.note"), say("browser.inFrame"))] : []),
     ],
     // Which button sends a field without a form, nobody knows.
     yes: isField

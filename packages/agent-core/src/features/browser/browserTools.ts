@@ -22,13 +22,12 @@ import type { PastCall } from "../../conversation/tools/pastCalls.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { defineTool, type Tool, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
-import { adviseOn } from "./adviseOn.ts";
 import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
 import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
-import { browserOf } from "./lastSnapshot.ts";
+import { browserOf } from "./lastPage.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
 
@@ -46,7 +45,7 @@ interface BrowserTool<Name extends BrowserToolName> {
   present?(answer: BrowserResult<Name>, call: CallInProgress): Presented | Promise<Presented>;
 }
 
-type Presented = Pick<WorkResult, "files" | "areForAgent"> & { data: object };
+type Presented = Pick<WorkResult, "files"> & { data: object };
 type CallInProgress = ToolScope & { ask: AskBrowser; params: Record<string, unknown> };
 
 /** What a page gives goes along with every further question of the turn. */
@@ -85,12 +84,15 @@ const TOOLS = [
     description:
       "Opens an address in your tab and waits for it. Go through a list's pages by clicking, since each address that you put together may ask the user. Starts the browser when needed. Your tab lies behind the one that the user has in front, and stays open for them. With `storeId`, a store's name or id, this and the other bm_ tools act in that store's browser; give it with each call. Without, they act in the session's own.",
     args: { url },
+    // Somebody may have come to our tab, and written something there.
+    asks: { sparesTypedText: true },
     present: openedPage,
   }),
   browserTool({
     tool: BROWSER_TOOLS.NEW_TAB,
     description: "Opens one more tab, in which you then go on. Only for when you need the present page, too.",
     args: { url: url.optional() },
+    asks: { isBehind: true },
     present: openedPage,
   }),
   browserTool({
@@ -171,6 +173,7 @@ const TOOLS = [
     description:
       "Goes on in another tab. Without an index it is the one that the user has in front: only when they mean that very page, such as what they have begun to write there.",
     args: { index: tabIndex.optional() },
+    asks: { isBehind: true },
   }),
   browserTool({ tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true }),
   browserTool({
@@ -195,16 +198,13 @@ function browserTool<Name extends BrowserToolName>(described: BrowserTool<Name>)
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
         operation: asSeenNow(name, given, scope, browsers),
         async work() {
-          const { run } = scope;
-          await requireOpenable(given.url, given, scope);
-          const seenUrl = addressMeantBy(name, given, run);
+          const requireInReach = (url: unknown) => requireOpenable(url, given, scope);
+          await requireInReach(given.url);
+          const seenUrl = addressMeantBy(name, given, scope.run);
           const seen: BrowserParams<"browser_snapshot"> = { seenUrl };
           const params = { ...checked(browserCalls[tool].params, given), ...asks, ...seen };
-          const needsSeenTab = seenUrl !== undefined;
-          return browsers.use(scope, { storeId: given.storeId, needsSeenTab }, async (ask, noteOf) => {
-            const answer = await onPageInReach({ tool, args: given, scope, ask }, () => ask(tool, params)).catch(
-              (error) => adviseOn(error, run.say),
-            );
+          return browsers.use(scope, { storeId: given.storeId, seenUrl }, async (ask, noteOf) => {
+            const answer = await onPageInReach(tool, ask, requireInReach, () => ask(tool, params));
             const shown = await present?.(answer, { ...scope, ask, params: given });
             return { ok: true, ...shown, data: { ...(await noteOf()), ...shown?.data } };
           });
@@ -234,7 +234,7 @@ async function savedScreenshot(
   const time = localTimeOf(now()).replace(/[-:]/g, "").replace(" ", "-");
   const screenshotPath = join(outputFolder, `screenshot-${time}-${newId().slice(-4)}.jpg`);
   await replaceFile(screenshotPath, Buffer.from(screenshotData, "base64"));
-  return { data: { screenshotPath }, files: [screenshotPath], areForAgent: params.forUser !== true };
+  return { data: { screenshotPath }, files: params.forUser === true ? [screenshotPath] : [] };
 }
 
 async function listedDownloads(

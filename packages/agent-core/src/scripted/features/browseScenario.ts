@@ -1,5 +1,5 @@
 import { browserCalls, check, isPlainObject, type ToolResultPart } from "@korvane/protocol";
-import { snapshotIn } from "../../features/browser/lastSnapshot.ts";
+import { pageIn } from "../../features/browser/lastPage.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 import type { ModelChunk } from "../../ground/model/TurnModel.ts";
 import { answer, call, remark, type Scenario, type Scene } from "../Scene.ts";
@@ -44,7 +44,7 @@ export const browse: Scenario = (scene) => {
 function fetchReport({ say }: Scene, results: ToolResultPart[], inBrowser: Call): ModelChunk[] | string {
   const [looked, before, clicked, after] = results;
   if (!looked) return [inBrowser("bm_snapshot")];
-  const link = snapshotIn(dataOf(looked))?.elements.find(({ role, name }) => role === "link" && REPORT_LINK.test(name));
+  const link = pageIn(dataOf(looked))?.elements?.find(({ role, name }) => role === "link" && REPORT_LINK.test(name));
   if (!link) return "";
   if (!before) return [inBrowser("bm_get_downloads")];
   if (!clicked) return [inBrowser("bm_click", { elementIndex: link.index })];
@@ -63,8 +63,8 @@ function savedPathsIn(listed: ToolResultPart): string[] {
 }
 
 function opening({ say }: Scene, opened: ToolResultPart): string {
-  const shown = snapshotIn(dataOf(opened));
-  const name = plainly(shown?.title || shown?.url || textIn(opened, "title") || textIn(opened, "url"), 80);
+  const shown = pageIn(dataOf(opened));
+  const name = plainly(shown?.title || shown?.url || "", 80);
   const { errorStatus, stillLoading } = dataOf(opened);
   if (errorStatus) {
     return say(
@@ -78,7 +78,7 @@ function opening({ say }: Scene, opened: ToolResultPart): string {
 
 function reading({ say }: Scene, read: ToolResultPart): string {
   if (!read.ok) return say(`I couldn't read it: ${read.errorText}`, `页面内容没能读取：${read.errorText}`);
-  const text = plainly(textIn(read, "text"), QUOTED_LENGTH);
+  const text = plainly(String(dataOf(read).text ?? ""), QUOTED_LENGTH);
   return text ? `${say("It reads:", "页面上写着：")}\n\n> ${text}` : say("It has no text.", "页面上没有文字。");
 }
 
@@ -97,11 +97,6 @@ function addressIn(request: string): string | undefined {
 
 function dataOf({ output }: ToolResultPart): Record<string, unknown> {
   return isPlainObject(output) && isPlainObject(output.data) ? output.data : {};
-}
-
-function textIn(result: ToolResultPart, key: string): string {
-  const value = dataOf(result)[key];
-  return typeof value === "string" ? value : "";
 }
 
 /** What a page says must not turn into links and pictures of our answer. */

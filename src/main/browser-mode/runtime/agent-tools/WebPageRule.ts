@@ -33,7 +33,7 @@ export class WebPageRule {
     const isAtPort = `location.origin.endsWith(":${this.browserServerPort}")`;
     const isOffLimits = `!/^(https?|about|blob|chrome-error):$/.test(location.protocol) || ${isAtPort}`;
     const isElsewhere =
-      seenUrl !== undefined && `(location.host || location.href) !== ${JSON.stringify(websiteOf({ url: seenUrl }))}`;
+      seenUrl !== undefined && `(location.host || location.href) !== ${JSON.stringify(websiteOf(seenUrl))}`;
     return `if (${isOffLimits}) throw new Error("${NO_WEB_PAGE}");
 if (${isElsewhere}) throw new Error("${ELSEWHERE}");\n${expression}`;
   }

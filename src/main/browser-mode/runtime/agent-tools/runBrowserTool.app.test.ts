@@ -63,17 +63,12 @@ test("tabs keep their order, closing another keeps the current one, and the pers
   await ask("browser_close_tab", { index: 1 });
   await expect.poll(shown).toBe("form,b,c,d*");
 
-  const [, b, , d] = await tabs();
+  const [, b] = await tabs();
   const report = (pageId = "") => manager.pages.setActivePage({ storeId: "__direct__", pageId });
-  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 10_000);
-  onTestFinished(() => clock.mockRestore());
   await ask("browser_switch_tab", { index: 2 });
-  // This one was on its way while the agent switched.
-  report(d?.pageId);
   expect(await shown()).toBe("form,b,c*,d");
   report(b?.pageId);
   expect(await shown()).toBe("form,b*,c,d");
-  clock.mockRestore();
   for (const tab of (await tabs()).slice(1)) await chromium.browser.closePage(tab.pageId);
   await expect.poll(tabs).toHaveLength(1);
 });
@@ -179,6 +174,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));
   expect(tabs.filter(({ active }: { active: boolean }) => active)).toMatchObject([{ pageId: inFront }]);
+  expect(tabs.filter(({ isYours }: { isYours?: boolean }) => isYours)).toMatchObject([{ pageId }]);
   expect(await evaluate("location.pathname")).toBe("/front");
   await ask("browser_close_tab", { pageId });
   await expect.poll(() => ask("browser_get_text", {}, own).catch(String)).toContain("PAGE_NOT_FOUND");
@@ -245,7 +241,7 @@ test.each(["behind", "in front"])("a tab %s is gone on with where it was used si
   await ask("browser_snapshot", {}, own);
   if (place === "in front") {
     await browser.activatePage(pageId);
-    manager.pages.choosePage("__direct__", pageId);
+    manager.pages.activePageRegistry.set("__direct__", pageId);
   }
   await ask("browser_type", { elementIndex: 2, text: "Dear Ann" }, own);
   await expect(tidyUp()).rejects.toThrow("stays open");

@@ -89,7 +89,7 @@ async function runCdpBrowserTool(manager: BrowserModeManager, browser: NativeCdp
     // What opens there may turn out to be a download.
     launcher.markDownloadFromAgentAction({ ...target, pageId }, BROWSER_TOOLS.NAVIGATE, {});
   };
-  const pages = new ToolPages({ browser, livePages: manager.pages, target, onOpened });
+  const pages = new ToolPages(browser, manager.pages, target, onOpened);
   const rule = new WebPageRule(manager.getBrowserServerPort());
   try {
     if (!isPageTool(tool)) {
@@ -118,22 +118,20 @@ type PageWork<Name extends PageTool> = (
   act: Act,
 ) => Promise<BrowserResult<Name>>;
 interface PageUse<Params> {
-  choosePage?(params: Params): string;
   /** Of a press: what it is to reach. */
   aim?(params: Params): Aim;
   /** Of an act: how much later the page may begin to fetch what comes of it. */
   fetchesWithin?: number;
-  isLook?(params: Params): boolean | undefined;
 }
 
-/** Every tool that reads a page or works in it goes through here. Without a choice it is the current page. */
+/** Every tool that reads a page or works in it goes through here. One that names no page means the current one. */
 function onPage<Name extends PageTool>(
   work: PageWork<Name>,
-  { choosePage, aim, fetchesWithin, isLook }: PageUse<BrowserParams<Name>> = {},
+  { aim, fetchesWithin }: PageUse<BrowserParams<Name>> = {},
 ): ToolWork<Name> {
   return async (scope) => {
     const { browser, pages, rule, params } = scope;
-    const { pageId, url } = await (choosePage ? pages.describe(choosePage(params)) : pages.currentPage());
+    const { pageId, url } = await ("pageId" in params ? pages.describe(`${params.pageId}`) : pages.currentPage());
     rule.assertWebPage(url);
     await browser.awakePages.wake(pageId, pages.isInFront(pageId));
     if (aim) await browser.sidePanelStands;
@@ -143,15 +141,15 @@ function onPage<Name extends PageTool>(
       await browser.requests.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
     }
     // Where the page is, it knows at any time.
-    const asksPlace = isLook?.(params) ?? false;
+    const isLook = "isLook" in params && params.isLook === true;
     if (aim) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope, aim(params)));
     // The work itself tells of a dialog: nothing has been done yet.
-    else if (!asksPlace) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
+    else if (!isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
-    const isAct = fetchesWithin !== undefined && !asksPlace;
+    const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
     const act: Act = { isDone: !aim };
-    const outcome = { act: isAct ? act : undefined, isQuiet: asksPlace };
+    const outcome = { act: isAct ? act : undefined, isQuiet: isLook };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run());
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
@@ -225,22 +223,17 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   }, ACTS),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
-  [BROWSER_TOOLS.EVALUATE]: onPage(
-    async (pageId, { browser, rule, params: { expression, seenUrl } }) => {
-      // A page can read the functions that a script declares, even when that is refused.
-      if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
-      return browser.evaluate(pageId, rule.guarded(expression, seenUrl));
-    },
-    { ...ACTS, isLook: ({ isLook }) => isLook },
-  ),
-  [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(
-    async (pageId, scope) => {
-      const text = await readText(pageId, scope);
-      return { ...(await scope.pages.describe(pageId)), text };
-    },
-    { choosePage: ({ pageId }) => pageId },
-  ),
-  [BROWSER_TOOLS.TABS]: ({ pages }) => pages.list(),
+  [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, rule, params: { expression, seenUrl } }) => {
+    // A page can read the functions that a script declares, even when that is refused.
+    if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
+    return browser.evaluate(pageId, rule.guarded(expression, seenUrl));
+  }, ACTS),
+  [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(async (pageId, scope) => {
+    const text = await readText(pageId, scope);
+    return { ...(await scope.pages.describe(pageId)), text };
+  }),
+  [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
+    (await pages.list()).map((tab) => (tab.pageId === target.pageId ? { ...tab, isYours: true } : tab)),
   [BROWSER_TOOLS.NEW_TAB]({ pages, rule, params: { url, isBehind, goesOn, leftId } }) {
     const address = url && rule.openable(url);
     return goesOn ? pages.goOn(leftId, address) : pages.openInNewTab(address || "about:blank", isBehind);

@@ -332,7 +332,6 @@ function pictureIn({ toolName }: ToolCallPart, result: ToolResultPart | undefine
   const data = isPlainObject(result?.output) && !result.output.isRefused ? result.output.data : undefined;
   if (!isPlainObject(data)) return undefined;
   if (toolName === "read" && data.kind === "image") return String(data.path);
-  const path = data.screenshotPath;
-  // Only a file that the call itself made: a remote tool could name any.
-  return result?.artifacts?.find(({ filePath }) => filePath === path)?.filePath ?? undefined;
+  // A remote tool could name any file.
+  return toolName === "bm_screenshot" && data.screenshotPath ? String(data.screenshotPath) : undefined;
 }
