@@ -83,8 +83,7 @@ test("whoever types in a field when the pages are mounted anew goes on in it, al
   const { rerender } = render(pages(1));
   const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Name" });
   field().focus();
-  // jsdom has neither.
-  Selection.prototype.modify = vi.fn();
+  // jsdom has none.
   document.execCommand = vi.fn();
 
   rerender(pages(2));
