@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { isCdpTargetGoneError } from "./connection/CdpError.ts";
 import type { NativeCdpBrowser } from "./NativeCdpBrowser.ts";
 import type { PausedRequest, RequestHandlers } from "./pages/handling/interceptors.ts";
-import { withPageSession } from "./targets/sessions.ts";
+import { holdPageSessions, withPageSession } from "./targets/sessions.ts";
 import { listTargets } from "./targets/targetInfo.ts";
 import {
   type HeadlessBrowser,
@@ -295,16 +295,32 @@ describe("working a page", () => {
   });
 
   test.each([
-    ["can be reached, as it scrolls that by the wheel", "event.preventDefault()", ["Ship"]],
-    ["is closed, whoever listens to the wheel", "", []],
-  ])("what a table cuts off %s", async (_, turned, names) => {
+    ["can be reached, as it scrolls that by the wheel", "scroll", false, ["Ship"]],
+    ["is closed, where the wheel moves it in another way, as in a carousel", "click", false, []],
+    ["is closed, whoever listens to the wheel", "scroll", true, []],
+  ])("what a table cuts off %s", async (_, other, passive, names) => {
     const pageId = await open(`<!doctype html><body style="margin: 0"><div style="height: 90vh; overflow: hidden">
       <div style="overflow: hidden; height: 9000px"><p style="width: 3000px; text-align: right"><button>Ship</button></div></div>
-      <script>document.querySelector("div").onwheel = (event) => { ${turned} }</script>`);
+      <script>const box = document.querySelector("div"); box.addEventListener("${other}", () => {});
+      box.addEventListener("wheel", () => {}, { passive: ${passive} })</script>`);
     const { elements, screensBelow = 0 } = await browser.snapshot(pageId);
     expect(elements.map(({ name }) => name)).toEqual(names);
     const isOpen = names.length > 0;
     expect([screensBelow > 1, await browser.scrollByScreen(pageId, 1)]).toEqual([isOpen, isOpen]);
+  });
+
+  test("a table that has left a page stays in no memory, though the page's session goes on", async () => {
+    const pageId =
+      await open(`<!doctype html><div style="height: 90vh; overflow: hidden"><p style="height: 9000px"></div>
+      <script>globalThis.table = new WeakRef(document.querySelector("div"))</script>`);
+    onTestFinished(holdPageSessions(browser.connection, pageId));
+    await browser.snapshot(pageId);
+    await browser.evaluate(pageId, "document.querySelector('div').remove()");
+    await browser.snapshot(pageId);
+    await withPageSession(browser.connection, pageId, (sessionId) =>
+      browser.connection.send("HeapProfiler.collectGarbage", {}, sessionId),
+    );
+    expect(await browser.evaluate(pageId, "table.deref() === undefined")).toBe(true);
   });
 
   test("a screen further in a page whose frame is a component", async () => {

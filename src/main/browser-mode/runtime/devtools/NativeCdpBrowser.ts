@@ -30,6 +30,7 @@ import { PageRequests } from "./pages/handling/PageRequests.ts";
 import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from "./pages/handling/pageScripts.ts";
 import { pictureClip } from "./pages/handling/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/handling/virtualAuthenticator.ts";
+import { noteWheelBoxes } from "./pages/handling/wheelBoxes.ts";
 import { type Point, PointAnswer, SeenThingAnswer } from "./pages/reading/pageAnswers.ts";
 import type { PageActions } from "./pages/reading/pageScriptTerms.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
@@ -244,6 +245,10 @@ export class NativeCdpBrowser {
 
   /** Gives the page's visible controls fresh indexes, by which the other operations name them. */
   async snapshot(pageId: string): Promise<PageSnapshot> {
+    // A page that is just going on has none yet.
+    await noteWheelBoxes(this.connection, pageId).catch((error) => {
+      if (error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT") throw error;
+    });
     return PageSnapshot.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
   }
 

@@ -4,7 +4,7 @@ import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
 import { readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
-import { scrollByScreen } from "../reading/scrolling.page.ts";
+import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
 import { textOf } from "../reading/textOf.page.ts";
 import { followTyping, personHasTyped, takeFocusOver, usedSince } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
@@ -134,6 +134,8 @@ export default {
   },
 
   scrollByScreen,
+  findCuttingBoxes,
+  noteWheelBoxes,
 
   visibleText(maxLength) {
     followTyping();

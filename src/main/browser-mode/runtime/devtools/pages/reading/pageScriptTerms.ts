@@ -53,6 +53,10 @@ export interface PageActions {
   scrollWindow(deltaX: number, deltaY: number): void;
   /** Whether anything has moved. */
   scrollByScreen(direction: 1 | -1): boolean;
+  /** Those that hide a part of what they hold. */
+  findCuttingBoxes(): unknown;
+  /** Which of them the page scrolls itself. */
+  noteWheelBoxes(indexes: number[]): void;
   /** All of it without a length, which arrives as null. */
   visibleText(maxLength?: number | null): string;
 }

@@ -1,23 +1,35 @@
 import { parentOf } from "#shared/shownTree.page.ts";
 import { innermostAt } from "./aiming.page.ts";
+import { controlsOnPage } from "./controlsOnPage.page.ts";
 
 type Direction = 1 | -1;
 
-const wheelBoxes = new WeakMap<Element, boolean>();
+const CUTTING = Symbol.for("korvane.cuttingBoxes");
+const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
 
-/**
- * Long tables often cut off what lies outside, and scroll by a wheel handler of their own. It keeps the page from scrolling,
- * also when the wheel has turned by nothing.
- */
-function isWheelBox(box: Element): boolean {
-  const known = wheelBoxes.get(box);
-  if (known !== undefined) return known;
-  const isFull = box.scrollHeight > box.clientHeight || box.scrollWidth > box.clientWidth;
-  const isCutting = isFull && getComputedStyle(box).overflow.includes("hidden");
-  const isOne = isCutting && !box.dispatchEvent(new WheelEvent("wheel", { cancelable: true }));
-  wheelBoxes.set(box, isOne);
-  return isOne;
+/** Around the middle of the window, and around what lies beside it. Nothing, where there are none. */
+export function findCuttingBoxes(): Element[] | undefined {
+  const middle = innermostAt({ x: innerWidth / 2, y: innerHeight / 2 });
+  const beside = controlsOnPage().filter((it) => liesBeside(it.getBoundingClientRect()));
+  const boxes = new Set<Element>();
+  for (const inner of [middle, ...beside]) {
+    for (let box = inner; box && box !== document.body && !boxes.has(box); box = parentOf(box)) {
+      const isFull = box.scrollHeight > box.clientHeight || box.scrollWidth > box.clientWidth;
+      if (isFull && getComputedStyle(box).overflow.includes("hidden")) boxes.add(box);
+    }
+  }
+  Reflect.set(document, CUTTING, [...boxes]);
+  Reflect.deleteProperty(document, WHEEL_BOXES);
+  return boxes.size > 0 ? [...boxes] : undefined;
 }
+
+/** Of those that were found last. */
+export function noteWheelBoxes(indexes: number[]): void {
+  const boxes: Element[] = Reflect.get(document, CUTTING) ?? [];
+  Reflect.set(document, WHEEL_BOXES, new WeakSet(indexes.flatMap((index) => boxes[index] ?? [])));
+}
+
+const isWheelBox = (box: Element): boolean => Reflect.get(document, WHEEL_BOXES)?.has(box) === true;
 
 /** The page may cut off the rows' ends in a box of their own. */
 const isInWheelBox = (box: Element | null): boolean => box !== null && (isWheelBox(box) || isInWheelBox(parentOf(box)));
