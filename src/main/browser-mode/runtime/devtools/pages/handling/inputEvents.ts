@@ -78,12 +78,22 @@ async function pressAndRelease(
     if ((await evaluateInSession(connection, sessionId, script).catch(() => false)) === true) return;
     await sendInput(connection, "Input.dispatchMouseEvent", event, sessionId);
   };
-  // What stays pressed counts on. If the page is busy or gone, the release fails as well, and tells it.
-  await send("mousePressed").catch(() => {});
-  const expression = pageActionScript("followed", { x: press.x, y: press.y });
-  const place = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-  act.isDone ||= !act.isHeldUp;
-  await send("mouseReleased", act.isHeldUp ? OUTSIDE : readRecord(PointAnswer, place));
+  await send("mousePressed");
+  let isSilent = false;
+  const followed = pageActionScript("followed", { x: press.x, y: press.y });
+  const place = await evaluateInSession(connection, sessionId, { expression: followed }).catch((error) => {
+    isSilent = isTimeout(error);
+  });
+  // A page that hangs may have changed by the time that it gets the click.
+  if (act.isHeldUp || isSilent) {
+    await send("mouseReleased", OUTSIDE);
+    throw new CdpError(
+      "EVALUATE_FAILED",
+      "the page has hung since the press, and its click was held back; some buttons act on the press already, so take a new snapshot before you click again",
+    );
+  }
+  act.isDone = true;
+  await send("mouseReleased", readRecord(PointAnswer, place));
 }
 
 function requireWay({ isHeldUp }: Act): void {
@@ -92,6 +102,12 @@ function requireWay({ isHeldUp }: Act): void {
 
 /** Where a release clicks nothing. */
 const OUTSIDE = { x: -1, y: -1 };
+const RELEASES: Record<string, CdpFields> = {
+  mousePressed: { type: "mouseReleased", ...OUTSIDE },
+  keyDown: { type: "keyUp" },
+};
+
+const isTimeout = (error: unknown) => error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT";
 
 /** The browser answers once the page has dealt with it, which may take longer than anybody waits. */
 async function sendInput(
@@ -101,7 +117,10 @@ async function sendInput(
   sessionId: string,
 ): Promise<void> {
   await connection.send(method, event, sessionId).catch((error) => {
-    if (error.code !== "CDP_COMMAND_TIMEOUT") throw error;
+    if (!isTimeout(error)) throw error;
+    // What stays pressed counts on.
+    const release = RELEASES[String(event.type)];
+    if (release) void connection.send(method, { ...event, ...release }, sessionId).catch(() => {});
     const advice =
       "it may have been carried out, so don't repeat it before the page's text or a picture shows that it wasn't";
     throw new CdpError(error.code, `the page is still busy with this: ${advice}`);
@@ -152,9 +171,6 @@ export function typeInto(
 
 async function pressEnter(connection: CdpConnection, sessionId: string): Promise<void> {
   // Without its text the key makes no "keypress", and it is that which submits a form.
-  const events = [
-    { type: "keyDown", ...ENTER, text: "\r" },
-    { type: "keyUp", ...ENTER },
-  ];
-  await Promise.all(events.map((event) => sendInput(connection, "Input.dispatchKeyEvent", event, sessionId)));
+  await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
+  await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
 }

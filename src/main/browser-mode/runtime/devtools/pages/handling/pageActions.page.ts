@@ -63,7 +63,7 @@ export default {
   },
 
   guardPress() {
-    takeFocusOver().isAgents = true;
+    takeFocusOver();
     guardInput((target, isClick) => {
       LastLook.latest?.requireAimedAt(target);
       if (!(target instanceof Element)) return;
@@ -78,7 +78,7 @@ export default {
   followed: (point) => LastLook.latest?.followed(point) ?? point,
 
   guardEnter() {
-    takeFocusOver().isAgents = true;
+    takeFocusOver();
     const { filled } = LastLook.latest ?? {};
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
@@ -98,11 +98,15 @@ export default {
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
-    const typing = takeFocusOver();
-    const { field, ...prepared } = prepareField(element, index, text);
-    typing.isAgents = true;
-    look.filled = field;
-    return prepared;
+    takeFocusOver();
+    try {
+      const { field, ...prepared } = prepareField(element, index, text);
+      look.filled = field;
+      return prepared;
+    } catch (refused) {
+      followTyping().isAgents = false;
+      throw refused;
+    }
   },
 
   async readPreparedField(expected) {

@@ -37,11 +37,11 @@ export function followTyping(): Typing {
 }
 
 /** For when the agent begins to type or press. */
-export function takeFocusOver(): Typing {
+export function takeFocusOver(): void {
   const typing = followTyping();
+  typing.isAgents = true;
   typing.pressedAt = location.href;
   typing.goBack ??= wayBackTo(personHasTyped() ? innermostFocus(document) : null);
-  return typing;
 }
 
 function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | null {
