@@ -1,4 +1,4 @@
-import { controlOf } from "../reading/controlsOnPage.page.ts";
+import { controlOf, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
@@ -7,8 +7,6 @@ import { refusal } from "../reading/refusal.page.ts";
 const KEY = Symbol.for("korvane.filled");
 const SENDS =
   ":is(a:not([target=_blank i]), button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
-
-const SEARCH = ":is(search, [role=search]) *, [type=search], [role=searchbox]";
 
 /** What the agent has typed and not yet sent, by field. */
 export function filledFields(): Map<Element, string> {
@@ -23,7 +21,7 @@ export function filledFields(): Map<Element, string> {
 
 /** Not what was searched for. */
 export const holdsUnsentText = () =>
-  [...filledFields().keys()].some((field) => field.isConnected && !field.matches(SEARCH));
+  [...filledFields().keys()].some((field) => field.isConnected && !field.matches(SEARCHES));
 
 /** Whoever acts on this look has read what they hold. */
 export function noteRead(fields: Element[]): void {
