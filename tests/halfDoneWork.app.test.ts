@@ -118,10 +118,12 @@ test.each([
   180_000,
 );
 
-test("whoever types on in a message while the agent crashes and comes back loses no letter", async () => {
+test("whoever types on within a message while the agent crashes and comes back loses no letter, nor their place", async () => {
   const app = await launch();
   const { page } = app;
   await page.click(MESSAGE_FIELD);
+  await page.type("()");
+  await page.press("ArrowLeft");
   await mark(page, RAIL);
   await crashAgent(app);
   let typed = "";
@@ -131,6 +133,6 @@ test("whoever types on in a message while the agent crashes and comes back loses
     typed += letter;
   }
   const text = (wanted: string) => document.querySelector(wanted)?.textContent;
-  await expect.poll(() => page.evaluate(text, MESSAGE_FIELD)).toContain(typed);
+  await expect.poll(() => page.evaluate(text, MESSAGE_FIELD)).toBe(`(${typed})`);
   await clearComposer(page);
 }, 180_000);

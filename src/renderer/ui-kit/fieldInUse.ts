@@ -14,20 +14,39 @@ export function isFieldInUse(): boolean {
   return stopWaiting !== undefined || document.activeElement?.matches(`${FIELDS}:not(:disabled)`) === true;
 }
 
-export type FindField = () => HTMLElement | undefined;
+export interface FieldInUse {
+  /** Once it is drawn anew, and never one that might be another: what is typed next would go astray. */
+  find(): HTMLElement | undefined;
+  putCursor(found: HTMLElement): void;
+}
 
-/** Finds the field in use once it is drawn anew, and never one that might be another: what is typed next would go astray. */
-export function rememberFieldInUse(): FindField | null {
+export function rememberFieldInUse(): FieldInUse | null {
   const field = document.activeElement;
   if (!(field instanceof HTMLElement) || !field.matches(FIELDS)) return null;
   const name = nameOf(field);
   const namesakes = () => [...document.querySelectorAll<HTMLElement>(FIELDS)].filter((it) => nameOf(it) === name);
   const [index, count] = [namesakes().indexOf(field), namesakes().length];
-  return () => (namesakes().length === count ? namesakes()[index] : undefined);
+  const find = () => (namesakes().length === count ? namesakes()[index] : undefined);
+  return { find, putCursor: rememberCursor(field) };
+}
+
+function rememberCursor(field: HTMLElement): FieldInUse["putCursor"] {
+  const { selectionStart: start = null, selectionEnd: end = null } = field as Partial<HTMLInputElement>;
+  if (start !== null) return (found) => (found as HTMLInputElement).setSelectionRange(start, end);
+  const { focusNode = null, focusOffset = 0 } = getSelection() ?? {};
+  // In a text with markup: the way from the field down to the cursor, by child numbers.
+  const path: number[] = [];
+  for (let node = focusNode; node?.parentNode && node !== field; node = node.parentNode)
+    path.unshift([...node.parentNode.childNodes].indexOf(node as ChildNode));
+  return (found) => {
+    const node = path.reduce<Node>((parent, index) => parent.childNodes[index] ?? parent, found);
+    const length = node instanceof Text ? node.length : node.childNodes.length;
+    getSelection()?.collapse(node, Math.min(focusOffset, length));
+  };
 }
 
 /** Hands the focus back to the field, now or when it can be used again, unless the user has gone elsewhere by then. */
-export function awaitField(find: FindField): void {
+export function awaitField({ find, putCursor }: FieldInUse): void {
   stopWaiting?.();
   const ending = new AbortController();
   let typed = "";
@@ -41,7 +60,7 @@ export function awaitField(find: FindField): void {
     if (!field || field.matches(":disabled")) return;
     stop();
     field.focus({ preventScroll: true });
-    getSelection()?.modify("move", "forward", "documentboundary");
+    putCursor(field);
     if (typed) document.execCommand("insertText", false, typed);
   };
   const keep = (event: KeyboardEvent) => {

@@ -83,11 +83,12 @@ test("whoever types in a field when the pages are mounted anew goes on in it, al
   const { rerender } = render(pages(1));
   const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Name" });
   field().focus();
+  field().setSelectionRange(2, 3);
   // jsdom has none.
   document.execCommand = vi.fn();
 
   rerender(pages(2));
-  expect(field()).toHaveFocus();
+  expect([field() === document.activeElement, field().selectionStart, field().selectionEnd]).toEqual([true, 2, 3]);
   rerender(pages(3, false));
   for (const key of ["a", "Shift", "B"]) fireEvent.keyDown(document.body, { key });
   rerender(pages(3));
