@@ -326,6 +326,20 @@ test("a script's card names the website that it will read, and no other page is 
   expect(after.outputs()).toMatchObject([{ ok: false, data: { error } }]);
 });
 
+test.each([
+  ["bm_click_by_coordinates", { x: 20, y: 40 }],
+  ["bm_evaluate", { expression: "document.title" }],
+])(
+  "on an address that was opened after a look, %s needs no further one, and its card names the store",
+  async (...act) => {
+    const opening: [string, Record<string, unknown>] = ["bm_navigate", { url: "https://shop.example/map" }];
+    const model = modelStepping(["bm_snapshot", {}], opening, ["bm_screenshot", {}], act);
+    const { window } = await agentWithBrowser({ model });
+    const { event } = await window.run("go", { data: { storeId: "own" } });
+    expect(event).toMatchObject({ cards: [{ content: [{ targetObj: { targetObjName: "Tea US" } }] }] });
+  },
+);
+
 test("of a field for a file, the user isn't asked whether the agent may click it", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
   const { window, targets, outputs } = await agentWithBrowser({ model });

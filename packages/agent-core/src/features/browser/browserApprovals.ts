@@ -36,7 +36,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const isTouch = TOUCHING_TOOLS.includes(name);
   if (!isTouch && name !== "bm_evaluate") return undefined;
   const browser = browserOf(args, run);
-  const page = lastPage(browser, run);
+  const page = pageMeantBy(name, args, run);
   if (isTouch && !page?.elements) throw new Error(lookFirst(run.say, browser));
   if (isTouch) requireNoNews(browser, args, scope);
   const { url = "" } = page ?? {};
@@ -52,7 +52,7 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
   if (!step) return undefined;
   const isStandard = browser === DIRECT_RUNTIME_KEY;
-  const browserName = isStandard ? run.say("browser.standardBrowser") : (page?.storeName ?? browser);
+  const browserName = isStandard ? run.say("browser.standardBrowser") : (lastLook(browser, run)?.storeName ?? browser);
   const rows = [named("website", run.say("labels.website"), website), ...step.rows];
   const onWebsite = (part: string) => `${browser} ${website} ${part}`.trim();
   const all = { label: run.say("browser.allowWebsite"), where: onWebsite("") };
@@ -84,8 +84,20 @@ function requireNoNews(browser: string, args: Args, scope: ToolScope): void {
 /** Of the page on which the call is to act, as its card names it. */
 export function addressMeantBy(name: string, args: Args, run: ToolRun): string | undefined {
   const isMeant = name === "bm_evaluate" || TOUCHING_TOOLS.includes(name);
-  return isMeant ? lastPage(browserOf(args, run), run)?.url : undefined;
+  return isMeant ? pageMeantBy(name, args, run)?.url : undefined;
 }
+
+/** A point is one of a picture, which an address that was opened since the last look has, too. */
+const pageMeantBy = (name: string, args: Args, run: ToolRun) =>
+  (name === "bm_click_by_coordinates" ? lastLook : lastPage)(browserOf(args, run), run);
+
+/** Only a look tells the store's name. */
+const lastLook = (browser: string, run: ToolRun) =>
+  lastPage(
+    browser,
+    run,
+    pastCallsIn(run.transcript.messages).filter(({ toolName }) => toolName !== "bm_navigate"),
+  );
 
 /** A store's names are looked up on the store's own road, never from here. */
 export async function requireOpenable(url: unknown, args: Args, scope: ToolScope): Promise<void> {
