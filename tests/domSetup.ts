@@ -14,7 +14,6 @@ configure({ asyncUtilTimeout: 10_000 });
 // jsdom has no layout. What depends on sizes is tested in the real browser; here the calls only have to exist.
 Element.prototype.scrollTo ??= () => {};
 Element.prototype.scrollIntoView ??= () => {};
-Selection.prototype.modify ??= () => {};
 Element.prototype.checkVisibility ??= function () {
   return this.isConnected;
 };
