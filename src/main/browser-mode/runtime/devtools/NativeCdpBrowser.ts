@@ -58,8 +58,8 @@ const AFTER_CHECK = `new Promise(function look(resolve) {
 })`;
 const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
-/** After this a picture is asked for once more, in case the browser has lost the first request. */
-const LOST_PICTURE_MS = 4000;
+/** After this a picture is asked for once more: of a tab behind another the browser mostly draws none at the first request. */
+const LOST_PICTURE_MS = 500;
 const SIDE_PANEL_MS = 3000;
 const CAN_UNDO = `document.queryCommandEnabled("undo")`;
 const SIZE_PAUSE_MS = 50;
