@@ -95,8 +95,12 @@ export const SeenThing = openRecord({
   beside: z.string(),
   /** A page within the page, which can't be read. */
   isFrame: z.boolean().optional(),
-  /** It says of itself that it only opens a part of the page, or is for searching there. */
-  shows: z.enum(["part", "search"]).optional(),
+  /** It says of itself that it only opens a part of the page or another one, or is for searching there. */
+  shows: z.enum(["part", "page", "search"]).optional(),
+  /** Of a link. */
+  url: z.string().optional(),
+  /** A press ticks or chooses it. */
+  isChoice: z.boolean().optional(),
 });
 export type SeenThing = z.infer<typeof SeenThing>;
 
@@ -125,6 +129,7 @@ export type DoneInPage = z.infer<typeof DoneInPage>;
 const text = z.string().optional().catch(undefined);
 const number = z.number().optional().catch(undefined);
 const flag = z.boolean().optional().catch(undefined);
+const texts = z.array(z.string()).optional().catch(undefined);
 // Told behind the parameter's name.
 const REQUIRED = "is required";
 const neededText = z.string(REQUIRED).min(1, REQUIRED);
@@ -138,9 +143,12 @@ const asSeen = { seenUrl: text, beside: text };
 const tabChoice = { pageId: text, index: number };
 export const ChosenTab = openRecord({
   pageId: z.string(),
-  /** When its page was loaded, if that is gone on with because somebody has pressed or typed something there since. */
+  /** When its page was loaded, if that is gone on with as it was left. 0 while it can't tell. */
   standsSince: z.number().optional(),
+  /** In which the chat has filled something in before. */
+  earlier: z.array(openRecord({ title: z.string(), url: z.string(), isOpen: z.boolean() })).optional(),
 });
+export type ChosenTab = z.infer<typeof ChosenTab>;
 /** A download leaves no tab behind. */
 const OpenedTab = z.union([ChosenTab, openRecord({ isDownload: z.literal(true) })]);
 
@@ -176,11 +184,16 @@ const calls = {
   [BROWSER_TOOLS.SCREENSHOT]: call({ fullPage: flag }, openRecord({ screenshotData: z.string().min(1) })),
   [BROWSER_TOOLS.TABS]: call({}, z.array(PageInfo)),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: call({ pageId: neededText, maxLength: number }, PageContent),
-  // It can go on from the tab that was left, from the address, or else from the tab in front.
-  [BROWSER_TOOLS.NEW_TAB]: call({ url: text, isBehind: flag, goesOn: flag, leftId: text }, OpenedTab),
+  // An answer begins in an empty one, or where its chat has left off: in that tab, at the address, or else like the one in front.
+  // A task's run begins at the store's start page.
+  [BROWSER_TOOLS.NEW_TAB]: call(
+    { url: text, isBehind: flag, begins: z.enum(["empty", "whereLeft", "atStart"]).optional().catch(undefined) },
+    OpenedTab,
+  ),
   [BROWSER_TOOLS.SWITCH_TAB]: call({ ...tabChoice, isBehind: flag }, ChosenTab),
-  // Tidying up names all tabs of a piece of work. Where the person has been in one they stay, and where something is filled in.
-  [BROWSER_TOOLS.CLOSE_TAB]: call({ ...tabChoice, ofWork: z.array(z.string()).optional().catch(undefined) }, nothing),
+  // Tidying up names all tabs of a piece of work. Where the person has been in one they stay. So do the newest of that kind of
+  // work in which something is filled in.
+  [BROWSER_TOOLS.CLOSE_TAB]: call({ ...tabChoice, ofWork: texts, ofKind: texts }, nothing),
   // A look is no act of the session's: it waits for nothing, and what the page downloads isn't the session's.
   [BROWSER_TOOLS.EVALUATE]: call({ expression: neededText, isLook: flag, seenUrl: text }, z.unknown()),
   [BROWSER_TOOLS.SHOW_OVERLAY]: call({}, nothing),

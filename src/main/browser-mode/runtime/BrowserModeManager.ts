@@ -145,6 +145,11 @@ export class BrowserModeManager {
     return storeName || undefined;
   }
 
+  /** Where its people sign in, which leads on whoever is. */
+  startPageOf(target: RuntimeTarget): string {
+    return (target.kind === "store" && this.stores.loaded?.get(target.storeId)?.info.loginUrl) || "about:blank";
+  }
+
   async openRuntime(target: RuntimeTarget, trigger: LaunchTriggerSource = "manual_click"): Promise<void> {
     const opened = target.kind === "store" ? { ...target, ...targetFromStoreId(target.storeId) } : target;
     return opened.kind === "direct"

@@ -7,6 +7,7 @@ import {
   targetFromStoreId,
 } from "@korvane/protocol";
 import { BrowserToolError } from "./agent-tools/BrowserToolError.ts";
+import { PageNotes } from "./agent-tools/PageNotes.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 
 /** The pages of the running browsers, by runtime store key. */
@@ -15,6 +16,7 @@ export class LivePages {
   readonly activePageRegistry = new Map<string, string>();
   /** By page id. The agent's own lie behind until the person goes there. */
   readonly hadInFront = new Set<string>();
+  readonly notes = new PageNotes();
   /** Only the extension knows the tabs' order and icons. */
   private readonly nativeTabRegistry = new Map<string, NativeTabsSnapshot["tabs"]>();
 

@@ -14,13 +14,18 @@ interface Place {
   ownIds: string[];
   /** Where it works: in the last of its own, unless it has gone to another. */
   pageId?: string;
-  /** When that was loaded, if somebody has worked there since. The session hears it once. */
-  standsSince?: number;
+  /** How it has begun, until the session has heard that. */
+  begun?: ChosenTab;
   /** Behind the places in the last list that the session saw. Tabs come and go, and a place is soon another tab's. */
   listedIds: string[];
 }
 
 export type AskIn = (pageId?: string) => AskBrowser;
+/**
+ * Fails where the person has been in a tab of that work, and for the newest tabs of that kind of work in which something is
+ * filled in.
+ */
+export type CloseTab = (pageId: string, ofWork: string[], ofKind: string[]) => Promise<unknown>;
 
 const TOOLS_WITHOUT_PAGE: string[] = [
   BROWSER_TOOLS.TABS,
@@ -42,8 +47,7 @@ export class SharedBrowser {
   /** Those that worked here when the browser closed, and how many calls each had made when told. */
   readonly #closings = new Map<string, number | undefined>();
 
-  /** `closeTab` fails where the person has been in a tab of that work, or something is filled in that hasn't been sent. */
-  constructor(private readonly closeTab: (pageId: string, ofWork: string[]) => Promise<unknown>) {}
+  constructor(private readonly closeTab: CloseTab) {}
 
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#lastCall.then(work);
@@ -62,15 +66,14 @@ export class SharedBrowser {
     return async (tool, params) => {
       const place = this.#placeOf(run);
       // What the person has in front is never led elsewhere, nor what stands as it was left.
-      if (tool === BROWSER_TOOLS.NAVIGATE)
-        Object.assign(place, { pageId: place.ownIds.at(-1), standsSince: undefined });
+      if (tool === BROWSER_TOOLS.NAVIGATE) Object.assign(place, { pageId: place.ownIds.at(-1), begun: undefined });
       if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
-        const goesOn = tool !== BROWSER_TOOLS.NAVIGATE;
         // Each run of a task begins like the first.
-        const left = goesOn && !run.turn.taskId ? { leftId: this.#pageLeftBy(run), url: lastUrl() } : {};
-        const begun = checked(ChosenTab, await askIn()(BROWSER_TOOLS.NEW_TAB, { isBehind: true, goesOn, ...left }));
-        if (begun.pageId !== left.leftId) place.ownIds.push(begun.pageId);
-        Object.assign(place, begun);
+        const begins = tool === BROWSER_TOOLS.NAVIGATE ? "empty" : run.turn.taskId ? "atStart" : "whereLeft";
+        const url = begins === "whereLeft" ? lastUrl() : undefined;
+        const begun = checked(ChosenTab, await askIn()(BROWSER_TOOLS.NEW_TAB, { isBehind: true, begins, url }));
+        if (begun.standsSince === undefined) place.ownIds.push(begun.pageId);
+        Object.assign(place, { pageId: begun.pageId, begun });
         this.#tidyUp(run);
       }
       const index = "index" in params ? params.index : undefined;
@@ -90,13 +93,20 @@ export class SharedBrowser {
     };
   }
 
-  /** What the session hears beside its first look at a page that wasn't loaded anew. */
+  /** What the session hears beside its first look: since when the page stands, and where else it has filled something in. */
   noteFor({ turn, say }: ToolRun): { note: string } | undefined {
     const place = this.#places.get(turn.logicalTurnId);
-    if (!place?.standsSince) return undefined;
-    const time = localTimeOf(place.standsSince);
-    place.standsSince = undefined;
-    return { note: say("browser.standsSince", { time }) };
+    const { standsSince, earlier = [] } = place?.begun ?? {};
+    if (place) place.begun = undefined;
+    const [open, gone] = partition(earlier, ({ isOpen }) => isOpen).map((tabs) =>
+      tabs.map(({ title, url }) => `${title} (${url})`).join(", "),
+    );
+    const notes = [
+      standsSince && say("browser.standsSince", { time: localTimeOf(standsSince) }),
+      open && say("browser.earlierWork", { tabs: open }),
+      gone && say("browser.workGone", { tabs: gone }),
+    ].filter(Boolean);
+    return notes.length > 0 ? { note: notes.join(" ") } : undefined;
   }
 
   #placeOf(run: ToolRun): Place {
@@ -106,13 +116,6 @@ export class SharedBrowser {
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
     return place;
-  }
-
-  #pageLeftBy({ turn: { sessionId } }: ToolRun): string | undefined {
-    const places = [...this.#places.values()];
-    const { pageId = "" } = places.findLast((it) => it.turn.sessionId === sessionId && it.pageId) ?? {};
-    // In one of the person's it has worked only for that answer.
-    return places.some(({ ownIds }) => ownIds.includes(pageId)) ? pageId : undefined;
   }
 
   /**
@@ -125,13 +128,13 @@ export class SharedBrowser {
       const latest = store.turns.latestOf(turn.sessionId);
       return pageId && !(latest?.logicalTurnId === turn.logicalTurnId && isAtWork(latest));
     });
-    const over = partition(finished, ({ turn }) => turn.taskId !== null).flatMap((works) => works.slice(0, -1));
+    const kinds = partition(finished, ({ turn }) => turn.taskId !== null);
+    const over = kinds.flatMap((works) => works.slice(0, -1));
     const inUse = difference(places, over).map(({ pageId }) => pageId);
-    for (const { turn, ownIds } of over.filter((it) => !it.ownIds.some((id) => inUse.includes(id)))) {
-      // A chat comes back to what couldn't be closed, such as a form that it has filled in.
-      this.#closeTabs(ownIds).then(
-        () => this.#places.delete(turn.logicalTurnId),
-        () => {},
+    for (const place of over.filter((it) => !it.ownIds.some((id) => inUse.includes(id)))) {
+      this.#closeTabs(
+        place,
+        kinds.find((works) => works.includes(place)),
       );
     }
   }
@@ -140,12 +143,16 @@ export class SharedBrowser {
   #endChild({ parent, turn, services }: ToolRun): void {
     const place = this.#places.get(turn.logicalTurnId);
     if (!parent || !place || services.store.turns.latestOf(turn.sessionId)?.status === "waiting") return;
-    this.#places.delete(turn.logicalTurnId);
-    this.#closeTabs(place.ownIds).catch(() => {});
+    this.#closeTabs(place);
   }
 
-  #closeTabs(ofWork: string[]): Promise<unknown> {
-    return Promise.all(ofWork.map((id) => this.closeTab(id, ofWork)));
+  #closeTabs({ turn, ownIds }: Place, works: Pick<Place, "ownIds">[] = [{ ownIds }]): void {
+    const ofKind = works.flatMap((work) => work.ownIds);
+    Promise.all(ownIds.map((id) => this.closeTab(id, ownIds, ofKind))).then(
+      () => this.#places.delete(turn.logicalTurnId),
+      // What stays open is looked at again with the next work.
+      () => {},
+    );
   }
 
   /** They have gone with their browser. */

@@ -8,7 +8,8 @@ export class BrowserToolError extends Error {
       | "TOOL_RUNTIME_ERROR"
       | "CDP_UNAVAILABLE"
       | "PAGE_NOT_FOUND"
-      | "FILE_NEEDED",
+      | "FILE_NEEDED"
+      | "LEADS_AWAY",
     message: string,
   ) {
     super(message);

@@ -1,25 +1,32 @@
 import {
   type BrowserParams,
   type BrowserResult,
+  type ChosenTab,
+  isAgentBrowsableUrl,
   type PageInfo,
   type RuntimeTarget,
   runtimeStoreKey,
+  type SeenThing,
 } from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
+import { isAtStake, type PageNotes } from "./PageNotes.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
 const OPENS_WITHIN_MS = 5000;
+/** So many tabs stay in which something is filled in, of those that nobody has looked at. */
+const MOST_FILLED_IN = 10;
 
 /**
  * One browser's pages as a caller sees them. A caller that names a tab of its own works there, whatever the person has
  * in front. Any other works in the tab that was chosen last, be it by the person or by a tool.
  */
 export class ToolPages {
+  readonly notes: PageNotes;
   private readonly storeKey: string;
 
   constructor(
@@ -29,6 +36,7 @@ export class ToolPages {
     private readonly onOpened: (pageId: string) => void,
   ) {
     this.storeKey = runtimeStoreKey(target);
+    this.notes = livePages.notes;
   }
 
   /** The active one is in front. */
@@ -56,7 +64,19 @@ export class ToolPages {
 
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
-    return this.browser.requests.follow(pageId, 0, () => this.browser.navigate(pageId, url));
+    return this.follow(pageId, 0, () => this.browser.navigate(pageId, url));
+  }
+
+  /** What an act fetches within so many milliseconds comes of it. */
+  follow<Result>(pageId: string, fetchesWithin: number, act: () => Promise<Result>): Promise<Result> {
+    return this.browser.requests.follow(pageId, fetchesWithin, act, (way) => this.notes.add(pageId, way));
+  }
+
+  /** The caller leaves off where its call leads to. */
+  leave(pageId: string): void {
+    const settled = this.browser.requests.settled(pageId);
+    const left = settled.then(() => this.browser.shownEntry(pageId)).catch(() => undefined);
+    this.notes.leave(pageId, this.target, left);
   }
 
   /**
@@ -100,22 +120,51 @@ export class ToolPages {
   }
 
   /**
-   * For the agent's next piece of work: the tab that its last one has left, if anything was pressed or typed there, since a
-   * page that is loaded anew would lose that. Else a new one behind, at the last address, or like the one in front.
+   * For the agent's next piece of work: the tab that its last one has left, while that shows the same page, if loading it anew
+   * would lose something. Else a new one behind, at the last address, or like the one in front.
    */
-  async goOn(leftId: string | undefined, lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
-    const left = (await this.list()).find(({ pageId }) => pageId === leftId);
-    if (left) {
-      const { pageId } = left;
-      // A page that waits for an answer can't tell.
-      const { open } = await this.browser.dialogs.watch(pageId);
-      const standsSince = open ? undefined : await this.browser.usedSince(pageId).catch(() => undefined);
-      if (open || standsSince) return { pageId, standsSince };
+  async goOn(lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
+    const [pageId = "", note] = this.notes.leftBy(this.target).at(-1) ?? [];
+    const left = await note?.left;
+    const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
+    if (shown && shown.id === left.id) {
+      await this.spare(pageId);
+      const { use, isSpared } = this.notes.of(pageId);
+      // What a script has made has no address of its own.
+      if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url))
+        return { pageId, standsSince: await this.browser.loadedAt(pageId) };
     }
-    const url = left?.url || lastUrl;
-    if (url) return this.openInNewTab(url, true);
-    const inFront = await this.currentPage();
-    return this.openInNewTab(await this.browser.addressToGoOn(inFront.pageId).catch(() => inFront.url), true);
+    const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
+    return url ? this.openInNewTab(url, true) : this.beginLikeFront();
+  }
+
+  /** In a new tab, at that address instead of the one in front once the store is open. */
+  async beginLikeFront(startUrl?: string): Promise<BrowserResult<"browser_new_tab">> {
+    const { pageId, url } = await this.currentPage();
+    return this.openInNewTab(await this.browser.addressToGoOn(pageId, startUrl).catch(() => startUrl ?? url), true);
+  }
+
+  /** Where else this chat has filled something in. Of a tab that has gone it hears once. */
+  async earlierWork(besides: string): Promise<ChosenTab["earlier"]> {
+    const tabs = await this.list();
+    const works = this.notes.leftBy(this.target).filter(([id, { use }]) => id !== besides && isAtStake(use));
+    return Promise.all(
+      works.map(async ([id, { left }]) => {
+        const tab = tabs.find(({ pageId }) => pageId === id);
+        if (!tab) this.notes.forget(id);
+        const { title = "", url = "" } = tab ?? (await left) ?? {};
+        return { title, url, isOpen: tab !== undefined };
+      }),
+    );
+  }
+
+  /** Fails once where a press would lead away from what stands there from before. */
+  requireStay(pageId: string, { shows, url }: SeenThing): void {
+    const note = this.notes.of(pageId);
+    if (!note.isSpared || !shows || shows === "part") return;
+    note.isSpared = false;
+    const page = url ? `${url} in its place` : "another page";
+    throw new BrowserToolError("LEADS_AWAY", `nothing was pressed: it shows ${page}, and something is filled in here`);
   }
 
   /** Without a choice to the one in front. */
@@ -125,23 +174,36 @@ export class ToolPages {
       await this.browser.activatePage(pageId);
       this.livePages.activePageRegistry.set(this.storeKey, pageId);
     }
+    await this.spare(pageId);
     return { pageId };
   }
 
+  /** What is filled in there, by the agent or the person, isn't led away by the way. */
+  private async spare(pageId: string): Promise<void> {
+    const note = this.notes.of(pageId);
+    // A page that waits for an answer can't tell.
+    const { open } = await this.browser.dialogs.watch(pageId);
+    note.isSpared = isAtStake(note.use) || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
+  }
+
   /** Without a choice the last one. */
-  async close({ ofWork, ...choice }: BrowserParams<"browser_close_tab">): Promise<void> {
+  async close({ ofWork, ofKind, ...choice }: BrowserParams<"browser_close_tab">): Promise<void> {
     const pages = await this.list();
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
     // Whoever looks through several goes from one to the next.
-    if (ofWork?.some((id) => this.livePages.hadInFront.has(id))) refuse("the user has been there");
+    const isVisited = (id: string) => this.livePages.hadInFront.has(id);
+    if (ofWork?.some(isVisited)) refuse("the user has been there");
+    const filledIn = ofKind?.filter((id) => this.notes.isFilledIn(id) && !isVisited(id) && pages.some(isPage(id)));
+    if (filledIn?.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
     if (dialogs.open) await dialogs.dismiss();
-    const isInUse = () => this.browser.mayHoldTypedText(page.pageId, ofWork !== undefined);
+    const isInUse = () => this.browser.mayHoldTypedText(page.pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await this.browser.closePage(page.pageId);
+    if (!ofWork) this.notes.forget(page.pageId);
     if (page.pageId === this.chosenPageId) this.livePages.activePageRegistry.delete(this.storeKey);
   }
 
@@ -183,3 +245,5 @@ export class ToolPages {
     return !this.target.pageId || !this.chosenPageId || this.target.pageId === this.chosenPageId;
   }
 }
+
+const isPage = (wanted: string) => (page: PageInfo) => page.pageId === wanted;

@@ -20,6 +20,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
+import { isAtStake, type PageStep } from "./PageNotes.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { needsAnswer, tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
@@ -138,24 +139,36 @@ function onPage<Name extends PageTool>(
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open?.isTold && !needsAnswer(dialogs.open)) {
       // The page then goes on, perhaps to another address.
-      await browser.requests.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
+      await pages.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
     }
     // Where the page is, it knows at any time.
     const isLook = "isLook" in params && params.isLook === true;
-    if (aim) await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope, aim(params)));
+    const target = aim?.(params);
+    const seen = target && (await unlessDialogOpens(dialogs, () => lookAtTarget(pageId, scope, target)));
     // The work itself tells of a dialog: nothing has been done yet.
-    else if (!isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
+    if (!target && !isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
+    if (seen && target.isPress) pages.requireStay(pageId, seen);
+    for (const step of stepsOf(params, target, seen)) pages.notes.add(pageId, step);
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
-    const act: Act = { isDone: !aim };
+    const act: Act = { isDone: !aim, isBesideWork: isAtStake(pages.notes.of(pageId).use) };
     const outcome = { act: isAct ? act : undefined, isQuiet: isLook };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
-    const result = await (isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run());
+    const done = isAct && !dialogs.open ? pages.follow(pageId, fetchesWithin, run) : run();
+    const result = await done.finally(() => isLook || pages.leave(pageId));
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !aim) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
   };
+}
+
+/** What a call does in its page, if more than to look. A script of the model's may do anything; ours are for no page that was seen. */
+function stepsOf(params: object, target?: Aim, seen?: SeenThing): PageStep[] {
+  if (!target) return "expression" in params && "seenUrl" in params && params.seenUrl !== undefined ? ["press"] : [];
+  if (seen?.shows) return [];
+  const fillsIn = "text" in params || seen?.isChoice;
+  return [...(fillsIn ? (["fill"] as const) : []), ...(target.isPress && !seen?.isChoice ? (["press"] as const) : [])];
 }
 
 /** Most pages begin at once. */
@@ -184,9 +197,13 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
+    const isFillingIn = pages.notes.of(pageId).use === "filling";
+    // Many pages save a field only once it is left.
+    const leaveField = () => pages.follow(pageId, ACTS.fetchesWithin, () => browser.leaveField(pageId));
+    if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
-    const isNeeded = () => browser.mayHoldTypedText(pageId);
+    const isNeeded = () => isFillingIn || browser.mayHoldTypedText(pageId);
     if (params.sparesTypedText && (await unlessDialogOpens(dialogs, isNeeded))) return pages.openInNewTab(url, true);
     const leave = () => pages.stayIfAsked(dialogs, () => pages.navigate(pageId, url));
     const reached = await unlessDialogOpens(dialogs, leave, { act: { isDone: true } });
@@ -234,9 +251,13 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   }),
   [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
     (await pages.list()).map((tab) => (tab.pageId === target.pageId ? { ...tab, isYours: true } : tab)),
-  [BROWSER_TOOLS.NEW_TAB]({ pages, rule, params: { url, isBehind, goesOn, leftId } }) {
+  async [BROWSER_TOOLS.NEW_TAB]({ manager, target, pages, rule, params: { url, isBehind, begins } }) {
     const address = url && rule.openable(url);
-    return goesOn ? pages.goOn(leftId, address) : pages.openInNewTab(address || "about:blank", isBehind);
+    if (begins === "atStart") return pages.beginLikeFront(manager.startPageOf(target));
+    const opened = await (begins === "whereLeft"
+      ? pages.goOn(address)
+      : pages.openInNewTab(address || "about:blank", isBehind));
+    return begins && "pageId" in opened ? { ...opened, earlier: await pages.earlierWork(opened.pageId) } : opened;
   },
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
     // Whoever stays behind can go to the one in front.

@@ -3,10 +3,12 @@ import {
   anyFields,
   type DoneInPage,
   type ExtensionRuntime,
+  openRecord,
   type PageInfo,
   PageSnapshot,
   type PluginAutofillBootstrap,
   type SeenThing,
+  z,
 } from "@korvane/protocol";
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
 import { summarizeError } from "#shared/logging/summarizeError.ts";
@@ -48,6 +50,10 @@ export interface NativeCdpBrowserOptions {
   extensionRuntime?: ExtensionRuntime;
   logBrowserMode: LogBrowserMode;
 }
+
+/** Of a tab's history. It stays the same as long as nobody goes on to another page, also when the page changes its address. */
+const HistoryEntry = openRecord({ id: z.number(), url: z.string(), title: z.string() });
+export type HistoryEntry = z.infer<typeof HistoryEntry>;
 
 const NAVIGATION_TIMEOUT_MS = 20_000;
 /** In a security check, which ends within 30 seconds: its store's address if it has passed, else its own. */
@@ -179,7 +185,8 @@ export class NativeCdpBrowser {
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
     // A page that is only just coming can't tell its address.
-    const isShown = url.includes("#") && new URL(url).href === (await this.findCommittedUrl(pageId).catch(() => {}));
+    const shown = url.includes("#") && (await this.shownEntry(pageId).catch(() => {}));
+    const isShown = shown && new URL(url).href === shown.url;
     if (isShown) {
       // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
@@ -196,24 +203,25 @@ export class NativeCdpBrowser {
   }
 
   /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
-  async mayHoldTypedText(pageId: string, countsAgents = false): Promise<boolean> {
-    const question = { inPage: pageActionScript("holdsTypedText", countsAgents), inFrame: CAN_UNDO };
+  async mayHoldTypedText(pageId: string): Promise<boolean> {
+    const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
-    return holdsText ?? !["about:blank", ""].includes(String(await this.findCommittedUrl(pageId)));
+    return holdsText ?? !["about:blank", "", undefined].includes((await this.shownEntry(pageId))?.url);
   }
 
-  /** When the page was loaded, if anything has been pressed or typed there since. */
-  async usedSince(pageId: string): Promise<number | undefined> {
-    const since = await this.evaluateQuietly(pageId, pageActionScript("usedSince"));
-    return typeof since === "number" ? since : undefined;
+  /** 0 while it can't tell, as behind a message. */
+  async loadedAt(pageId: string): Promise<number> {
+    const { open } = await this.dialogs.watch(pageId);
+    const time = open ? 0 : await this.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
+    return Number(time) || 0;
   }
 
-  /** Empty in a tab that a page has opened, until its own page has come. */
-  private async findCommittedUrl(pageId: string): Promise<unknown> {
+  /** With an empty address in a tab that a page has opened, until its own page has come. */
+  async shownEntry(pageId: string): Promise<HistoryEntry | undefined> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
       this.connection.send("Page.getNavigationHistory", {}, sessionId),
     );
-    return readRecords(anyFields, entries)[Number(currentIndex)]?.url;
+    return readRecords(HistoryEntry, entries)[Number(currentIndex)];
   }
 
   /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
@@ -229,10 +237,13 @@ export class NativeCdpBrowser {
     await this.evaluateQuietly(pageId, pageActionScript("setPageIdentity", pageId));
   }
 
-  /** For another tab that is to go on from here. A store that has just been launched answers once its first page is there. */
-  async addressToGoOn(pageId: string): Promise<string> {
+  /**
+   * For another tab that is to go on from here, or else to begin at that address. A store that has just been launched answers
+   * once its first page is there.
+   */
+  async addressToGoOn(pageId: string, startUrl?: string): Promise<string> {
     const url = String(await this.evaluateQuietly(pageId, "location.href"));
-    if (!url.startsWith(`${this.options.shellWebOrigin}/security-check`)) return url;
+    if (!url.startsWith(`${this.options.shellWebOrigin}/security-check`)) return startUrl ?? url;
     return String(await this.evaluateQuietly(pageId, AFTER_CHECK, { timeoutMs: 30_000 }));
   }
 
@@ -253,9 +264,12 @@ export class NativeCdpBrowser {
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
+  async leaveField(pageId: string): Promise<void> {
+    await this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
+  }
+
   async leaveFields(): Promise<void> {
-    const leave = (pageId: string) => this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
-    await Promise.all(this.awakePages.ids().map(leave));
+    await Promise.all(this.awakePages.ids().map((pageId) => this.leaveField(pageId)));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

@@ -26,6 +26,9 @@ const UNTIL_IDLE = `(async () => {
   await scheduler.postTask(() => {}, { priority: "background" });
 })()`;
 
+/** By its address, as the answer to a form, or by the address to which that answer has led. */
+export type DocumentWay = "address" | "form" | "redirect";
+
 /**
  * Until a page has fetched what an act of the agent asked for, it shows what was there before: the figures of another month
  * under the new heading, another order below what was searched for. So a look waits for that.
@@ -39,13 +42,18 @@ export class PageRequests {
   ) {}
 
   /** Within `delayMs` of the act the page begins to fetch what comes of it, perhaps in a page that it opens. */
-  async follow<Result>(pageId: string, delayMs: number, act: () => Promise<Result>): Promise<Result> {
+  async follow<Result>(
+    pageId: string,
+    delayMs: number,
+    act: () => Promise<Result>,
+    onDocument?: (way: DocumentWay) => void,
+  ): Promise<Result> {
     // The act itself tells what is wrong with the page.
-    const untilFetched = await this.listen(pageId).catch(() => undefined);
+    const untilFetched = await this.listen(pageId, { onDocument }).catch(() => undefined);
     if (!untilFetched) return act();
     const ignoreOpened = this.openingPages.prepare(async (page) => {
       if (!isUserVisiblePage(page)) return;
-      const listening = this.listen(page.targetId, page);
+      const listening = this.listen(page.targetId, { opening: page });
       this.holdUp(page.targetId, async () => (await listening)(0));
       await listening;
     });
@@ -67,17 +75,25 @@ export class PageRequests {
     this.byPage.set(pageId, all);
   }
 
-  private async listen(pageId: string, opening?: PageTarget): Promise<(delayMs: number) => Promise<void>> {
+  private async listen(
+    pageId: string,
+    { opening, onDocument }: { opening?: PageTarget; onDocument?(way: DocumentWay): void },
+  ): Promise<(delayMs: number) => Promise<void>> {
     const { connection } = this;
     const sessionId = await acquirePageSession(connection, pageId);
     const underWay = new Set<unknown>();
     /** The document that is to take the page's place. A tab for an address has none yet. */
     let coming: unknown = opening?.url === "" ? FIRST : undefined;
+    let way: DocumentWay = "address";
     const isBusy = () => coming !== undefined || underWay.size > 0;
     const removals = [
-      connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type }, source) => {
+      connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type, ...sent }, source) => {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
-        if (requestId === loaderId && frameId === pageId) coming = requestId;
+        if (requestId === loaderId && frameId === pageId) {
+          coming = requestId;
+          const isAnswer = sent.redirectResponse !== undefined && way !== "address";
+          way = fieldsOf(sent.request).method !== "GET" ? "form" : isAnswer ? "redirect" : "address";
+        }
         // The end of another site's frame, or of a worker's script, which has no loader, is told elsewhere. A look reads neither.
         else if (loaderId && requestId !== loaderId) underWay.add(requestId);
       }),
@@ -86,6 +102,7 @@ export class PageRequests {
         const { id, loaderId } = fieldsOf(frame);
         if (source.sessionId !== sessionId || id !== pageId) return;
         underWay.clear();
+        if (coming === loaderId) onDocument?.(way);
         // It may be the one before that, and told late.
         if (coming === loaderId || coming === FIRST) coming = undefined;
       }),

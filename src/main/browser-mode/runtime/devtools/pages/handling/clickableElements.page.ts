@@ -6,10 +6,10 @@ import { centreOf } from "../reading/centreOf.page.ts";
 import { controlsOnPage, isEditor } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
-import { ROLES_WITHOUT_TEXT } from "../reading/fieldValues.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, pageAddressOf } from "../reading/pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
 import { readPage } from "../reading/readPage.page.ts";
+import { roleOf } from "../reading/roleOf.page.ts";
 import { canComeIn, liesBeside, screensLeft } from "../reading/scrolling.page.ts";
 import { startOf, textOf } from "../reading/textOf.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
@@ -21,7 +21,6 @@ const MAX_ELEMENTS = 300;
 const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
-const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 
 /** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
 export default function snapshotClickableElements(): PageSnapshot {
@@ -125,23 +124,4 @@ function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
   const form = (sender && nameOf(sender)) || String([...document.forms].indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};
-}
-
-function roleOf(element: Element): string {
-  const tag = element.tagName.toLowerCase();
-  const { type = "" } = element as Partial<HTMLInputElement>;
-  const role =
-    element.getAttribute("role") ||
-    ROLES_WITHOUT_TEXT[type] ||
-    ROLE_BY_TAG[tag] ||
-    (isEditor(element) ? "textbox" : tag);
-  return role === "link" && !leadsToPage(element) ? "button" : role;
-}
-
-/** Otherwise the page does something of its own when it is pressed, such as to refund an order. */
-function leadsToPage(link: Element): boolean {
-  if (!(link instanceof HTMLAnchorElement) || !link.protocol.startsWith("http")) return false;
-  const address = pageAddressOf(link.href);
-  // The present page's own address, written out, loads it anew.
-  return address !== pageAddressOf(location.href) || (address === link.href && link.getAttribute("href") !== "");
 }

@@ -1,4 +1,4 @@
-import { controlOf, SEARCHES } from "../reading/controlsOnPage.page.ts";
+import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
@@ -18,10 +18,6 @@ export function filledFields(): Map<Element, string> {
   Reflect.set(document, KEY, fields);
   return fields;
 }
-
-/** Not what was searched for. */
-export const holdsUnsentText = () =>
-  [...filledFields().keys()].some((field) => field.isConnected && !field.matches(SEARCHES));
 
 /** Whoever acts on this look has read what they hold. */
 export function noteRead(fields: Element[]): void {

@@ -24,6 +24,8 @@ export interface Act {
   isDone?: boolean;
   /** By a dialog. What is still to be sent would otherwise reach the page once that is closed. */
   isHeldUp?: boolean;
+  /** Something is filled in there, beside which a link opens. */
+  isBesideWork?: boolean;
 }
 
 /** Fails, with nothing clicked, when what was aimed at has left the point or changed by the time of the press. */
@@ -33,7 +35,7 @@ export function sendClicksAtAim(
   { clicks, act, ...press }: Point & { button: MouseButton; clicks: number; act: Act },
 ) {
   return withPageSession(connection, pageId, async (sessionId): Promise<DoneInPage | undefined> => {
-    const expression = pageActionScript("openHere", press);
+    const expression = pageActionScript("openHere", press, act.isBesideWork === true);
     const url = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
     const refused = await guarded(connection, sessionId, "guardPress", act, async () => {
       for (let clickCount = 1; clickCount <= clicks && !act.isHeldUp; clickCount++) {

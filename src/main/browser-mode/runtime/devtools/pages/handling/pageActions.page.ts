@@ -6,9 +6,9 @@ import { readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
 import { textOf } from "../reading/textOf.page.ts";
-import { followTyping, personHasTyped, takeFocusOver, usedSince } from "../reading/whoTyped.page.ts";
+import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
-import { filledFields, holdsUnsentText, noteChoice, requireKept, sends } from "./filledFields.page.ts";
+import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
@@ -28,8 +28,7 @@ export default {
     mark();
   },
 
-  holdsTypedText: (countsAgents) => personHasTyped() || (countsAgents && holdsUnsentText()),
-  usedSince,
+  holdsTypedText: personHasTyped,
 
   leaveField() {
     const { activeElement } = document;
@@ -37,10 +36,10 @@ export default {
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },
 
-  openHere(point) {
+  openHere(point, isFilledIn) {
     const link = innermostAt(point)?.closest<HTMLAnchorElement>("a[target=_blank i]");
     // What the person or the agent has written here would go with the page.
-    if (link && !personHasTyped() && filledFields().size === 0) link.target = "_self";
+    if (link && !personHasTyped() && !isFilledIn) link.target = "_self";
     return link?.href;
   },
 

@@ -6,9 +6,11 @@ const DRAWN_OPTIONS =
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}`;
 /** They may save at once what is ticked. */
 const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
-/** What says of itself that it is for searching, or only opens or shows a part of the page. In a form, "Next" may send that. */
+export const CHOICES = `${TICKED}, [role=option]`;
+/** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
-export const OPENS_PART = `:is(nav, [role=navigation]) :not(form *), [aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
+export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
+export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {

@@ -21,14 +21,12 @@ export interface MousePress extends Point {
 export interface PageActions {
   pressByScript(press: MousePress): boolean;
   setPageIdentity(pageId: string): void;
-  /** The person's. What the agent has typed counts only until it is sent, if at all. */
-  holdsTypedText(countsAgents: boolean): boolean;
-  /** When it was loaded, if anything has been pressed or typed there since. */
-  usedSince(): number | undefined;
+  /** The person's. */
+  holdsTypedText(): boolean;
   /** The one that the agent has filled in. */
   leaveField(): void;
   /** A new tab would take the keyboard from whoever types elsewhere. Gives the address of a link to one. */
-  openHere(point: Point): string | undefined;
+  openHere(point: Point, isFilledIn: boolean): string | undefined;
   /** Fails where `recognise` does, as do the next two and `prepareField`. */
   describeTarget(
     target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { beside?: string },

@@ -4,8 +4,6 @@ interface Typing {
   /** The agent is typing or pressing just now. */
   isAgents: boolean;
   hasPersonTyped: boolean;
-  /** Where somebody has last pressed something. */
-  pressedAt?: string;
   /** To where the person was writing before the agent took the focus. */
   goBack?(): void;
 }
@@ -16,8 +14,7 @@ const canUndo = () => document.queryCommandEnabled("undo");
 export function followTyping(): Typing {
   const known: Typing | undefined = Reflect.get(document, KEY);
   if (known) return known;
-  const pressedAt = performance.eventCounts.get("click") ? location.href : undefined;
-  const typing: Typing = { isAgents: false, hasPersonTyped: canUndo(), pressedAt };
+  const typing: Typing = { isAgents: false, hasPersonTyped: canUndo() };
   Reflect.set(document, KEY, typing);
   // A tick or a choice is no text, and may be the agent's click.
   const noteOthers = (event: Event) => {
@@ -30,7 +27,6 @@ export function followTyping(): Typing {
     const { goBack } = typing;
     typing.goBack = undefined;
     if (type === "keydown") goBack?.();
-    else typing.pressedAt = location.href;
   };
   for (const type of ["keydown", "pointerdown"]) addEventListener(type, goOn, { capture: true });
   return typing;
@@ -40,7 +36,6 @@ export function followTyping(): Typing {
 export function takeFocusOver(): void {
   const typing = followTyping();
   typing.isAgents = true;
-  typing.pressedAt = location.href;
   typing.goBack ??= wayBackTo(personHasTyped() ? innermostFocus(document) : null);
 }
 
@@ -66,9 +61,3 @@ function wayBackTo(field: HTMLElement | null): () => void {
 
 /** Whether the person has typed something here that the browser could still take back. */
 export const personHasTyped = () => canUndo() && Reflect.get(document, KEY)?.hasPersonTyped !== false;
-
-/** When the page was loaded, if anything was typed there since, or pressed without going on to another address. */
-export function usedSince(): number | undefined {
-  const isUsed = performance.eventCounts.get("input") || followTyping().pressedAt === location.href;
-  return isUsed ? performance.timeOrigin : undefined;
-}

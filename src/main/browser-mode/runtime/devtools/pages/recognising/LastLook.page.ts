@@ -1,12 +1,13 @@
 import type { SeenThing } from "@korvane/protocol";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { reaches } from "../reading/aiming.page.ts";
-import { controlOf, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
+import { CHOICES, controlOf, LEADS_ON, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
 import { boxOf, type PageReading, type ReadText, readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
+import { roleOf } from "../reading/roleOf.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { DIALOG, type Meant, recognise } from "./recognise.page.ts";
 import { headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
@@ -109,8 +110,8 @@ export class LastLook {
     const around = dialog ? [...document.querySelectorAll("h1"), dialog] : headingsAbove(about.element);
     const beside = wordsBeside(about, readPage(), around);
     const control = controlOf(seen.element);
-    const shows = control.matches(SEARCHES) ? "search" : control.matches(OPENS_PART) ? "part" : undefined;
-    return { name: nameOf(seen.element), beside, shows };
+    const url = control instanceof HTMLAnchorElement ? control.href : undefined;
+    return { name: nameOf(seen.element), beside, shows: shownBy(control), url, isChoice: control.matches(CHOICES) };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
@@ -148,6 +149,13 @@ export class LastLook {
     this.found = { seen, meant };
     return seen.element;
   }
+}
+
+function shownBy(control: Element): SeenThing["shows"] {
+  const role = roleOf(control);
+  if (control.matches(SEARCHES)) return "search";
+  if (control.matches(OPENS_PART) || role === "tab") return "part";
+  return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
 
 function requirePage(url: string, view: string): void {

@@ -1,0 +1,24 @@
+import { isEditor } from "./controlsOnPage.page.ts";
+import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
+import { pageAddressOf } from "./pageScriptTerms.ts";
+
+const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
+
+export function roleOf(element: Element): string {
+  const tag = element.tagName.toLowerCase();
+  const { type = "" } = element as Partial<HTMLInputElement>;
+  const role =
+    element.getAttribute("role") ||
+    ROLES_WITHOUT_TEXT[type] ||
+    ROLE_BY_TAG[tag] ||
+    (isEditor(element) ? "textbox" : tag);
+  return role === "link" && !leadsToPage(element) ? "button" : role;
+}
+
+/** Otherwise the page does something of its own when it is pressed, such as to refund an order. */
+function leadsToPage(link: Element): boolean {
+  if (!(link instanceof HTMLAnchorElement) || !link.protocol.startsWith("http")) return false;
+  const address = pageAddressOf(link.href);
+  // The present page's own address, written out, loads it anew.
+  return address !== pageAddressOf(location.href) || (address === link.href && link.getAttribute("href") !== "");
+}
