@@ -145,8 +145,8 @@ export const ChosenTab = openRecord({
   pageId: z.string(),
   /** When its page was loaded, if that is gone on with as it was left. 0 while it can't tell. */
   standsSince: z.number().optional(),
-  /** In which the chat has filled something in before. */
-  earlier: z.array(openRecord({ title: z.string(), url: z.string(), isOpen: z.boolean() })).optional(),
+  /** The other pages in which the chat has filled something in before. */
+  earlier: z.string().optional(),
 });
 export type ChosenTab = z.infer<typeof ChosenTab>;
 /** A download leaves no tab behind. */

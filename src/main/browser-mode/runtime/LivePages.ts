@@ -7,7 +7,7 @@ import {
   targetFromStoreId,
 } from "@korvane/protocol";
 import { BrowserToolError } from "./agent-tools/BrowserToolError.ts";
-import { PageNotes } from "./agent-tools/PageNotes.ts";
+import type { PageNote } from "./agent-tools/PageNote.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 
 /** The pages of the running browsers, by runtime store key. */
@@ -16,7 +16,8 @@ export class LivePages {
   readonly activePageRegistry = new Map<string, string>();
   /** By page id. The agent's own lie behind until the person goes there. */
   readonly hadInFront = new Set<string>();
-  readonly notes = new PageNotes();
+  /** By page id, too. The one in which the agent has worked last comes last. */
+  readonly notes = new Map<string, PageNote>();
   /** Only the extension knows the tabs' order and icons. */
   private readonly nativeTabRegistry = new Map<string, NativeTabsSnapshot["tabs"]>();
 

@@ -1,19 +1,12 @@
-import {
-  BROWSER_TOOLS,
-  DIRECT_RUNTIME_KEY,
-  isAgentBrowsableUrl,
-  LIST_STORES,
-  runtimeStoreKey,
-  targetFromStoreId,
-} from "@korvane/protocol";
+import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
 import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
-import { lastPage, pageIn } from "./lastPage.ts";
+import { lastPage } from "./lastPage.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { type AskIn, type CloseTab, SharedBrowser } from "./SharedBrowser.ts";
+import { type AskIn, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -60,8 +53,7 @@ export class Browsers {
         browser.tellIfClosed(run);
         if (seenUrl !== undefined && !browser.hasSeen(run)) throw new Error(say("browser.lookAnew"));
         await overlay.showFor(run, askIn());
-        const opened = () => past.ownCalls.filter(({ data }) => isAgentBrowsableUrl(pageIn(data)?.url ?? ""));
-        const ask = browser.askFor(run, askIn, () => lastPage(storeKey, run, opened())?.url);
+        const ask = browser.askFor(run, askIn, () => lastPage(storeKey, run, past.ownCalls)?.url);
         const isUnnamed = storeKey === DIRECT_RUNTIME_KEY;
         return await work(ask, async () => browser.noteFor(run) ?? (isUnnamed ? this.#noteOfStores(run) : {}));
       } catch (cause) {
@@ -104,8 +96,8 @@ export class Browsers {
 
   #add(storeKey: string) {
     const target = targetFromStoreId(storeKey);
-    const closeTab: CloseTab = (pageId, ofWork, ofKind) =>
-      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, ofWork, ofKind } }, this.life);
+    const closeTab = (pageId: string, ofWork: string[]) =>
+      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, ofWork } }, this.life);
     const hide = async ({ services, turn }: ToolRun) => {
       // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
       const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";

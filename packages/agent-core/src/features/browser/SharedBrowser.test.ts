@@ -6,16 +6,16 @@ import { type AskIn, SharedBrowser } from "./SharedBrowser.ts";
 
 function openBrowser(...pageIds: string[]) {
   const closed: string[] = [];
-  /** Where somebody has worked since they were loaded. */
+  /** The tab with which the next answer goes on. */
   const used: string[] = [];
   const browser = new SharedBrowser(async (pageId) => closed.push(pageId));
   const asked: string[] = [];
   let opened = 0;
   const askIn = (inPage?: string) => async (tool: string, params: object) => {
-    const { pageId = pageIds[0], goesOn, leftId, url } = Object(params);
-    const from = goesOn ? ` like ${[leftId, url].filter(Boolean).join(" at ") || "in front"}` : "";
-    asked.push(`${tool.replace("browser_", "")}${from} ${inPage ?? "-"}`);
-    if (used.includes(leftId)) return { pageId: leftId, standsSince: 1 };
+    const { pageId = pageIds[0], begins, url } = Object(params);
+    asked.push([tool.replace("browser_", ""), begins, url, inPage ?? "-"].filter(Boolean).join(" "));
+    const [left] = begins === "whereLeft" ? used.splice(0) : [];
+    if (left) return { pageId: left, standsSince: 0 };
     if (tool === "browser_new_tab") return { pageId: pageIds[pageIds.push(`new ${++opened}`) - 1] };
     if (tool === "browser_close_tab") pageIds.splice(pageIds.indexOf(pageId), 1);
     if (tool === "browser_switch_tab") return { pageId };
@@ -46,7 +46,7 @@ function openBrowser(...pageIds: string[]) {
   return { inTurn, pageIds, closed, used, statuses, asked: () => asked.splice(0) };
 }
 
-test("each answer begins where its chat has left off, at a new page unless somebody has worked there", async () => {
+test("each answer begins where its chat has left off, and each run of a task at the start", async () => {
   const { inTurn, used, asked } = openBrowser("person's");
   await inTurn("a")("browser_snapshot");
   await inTurn("a", 2)("browser_get_text");
@@ -55,19 +55,19 @@ test("each answer begins where its chat has left off, at a new page unless someb
   await inTurn("a", 3)("browser_navigate");
   await inTurn("a", 4)("browser_navigate");
   expect(asked()).toEqual([
-    "new_tab like in front -",
+    "new_tab whereLeft -",
     "snapshot new 1",
-    "new_tab like new 1 at last address -",
+    "new_tab whereLeft last address -",
     "get_text new 2",
-    "new_tab like new 2 at last address -",
+    "new_tab whereLeft last address -",
     "snapshot new 2",
-    "new_tab -",
+    "new_tab empty -",
     "navigate new 3",
-    "new_tab -",
+    "new_tab empty -",
     "navigate new 4",
   ]);
   for (const turn of [1, 2]) await inTurn("task's", turn, { taskId: "task" })("browser_snapshot");
-  expect(asked().filter((step) => step.startsWith("new_tab"))).toEqual(Array(2).fill("new_tab like in front -"));
+  expect(asked().filter((step) => step.startsWith("new_tab"))).toEqual(Array(2).fill("new_tab atStart -"));
 });
 
 test("finished work takes its tabs along, but for the latest, and those in which another goes on", async () => {
@@ -132,7 +132,7 @@ test("what the person has in front is worked in when it is chosen, until an addr
     "navigate new 1",
     "switch_tab new 1",
     "click person's",
-    "new_tab like last address -",
+    "new_tab whereLeft last address -",
     "snapshot new 2",
   ]);
 });

@@ -96,16 +96,12 @@ export class SharedBrowser {
   /** What the session hears beside its first look: since when the page stands, and where else it has filled something in. */
   noteFor({ turn, say }: ToolRun): { note: string } | undefined {
     const place = this.#places.get(turn.logicalTurnId);
-    const { standsSince, earlier = [] } = place?.begun ?? {};
+    const { standsSince, earlier } = place?.begun ?? {};
     if (place) place.begun = undefined;
-    const [open, gone] = partition(earlier, ({ isOpen }) => isOpen).map((tabs) =>
-      tabs.map(({ title, url }) => `${title} (${url})`).join(", "),
-    );
     const notes = [
-      standsSince && say("browser.standsSince", { time: localTimeOf(standsSince) }),
-      open && say("browser.earlierWork", { tabs: open }),
-      gone && say("browser.workGone", { tabs: gone }),
-    ].filter(Boolean);
+      ...(standsSince ? [say("browser.standsSince", { time: localTimeOf(standsSince) })] : []),
+      ...(earlier ? [say("browser.earlierWork", { tabs: earlier })] : []),
+    ];
     return notes.length > 0 ? { note: notes.join(" ") } : undefined;
   }
 

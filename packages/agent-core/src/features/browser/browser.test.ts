@@ -65,9 +65,9 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
       if (message.tool === "stores:list") {
         return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
-      if (message.params?.goesOn !== undefined) {
+      if (message.params?.begins) {
         begun.push(message.params);
-        const standsSince = message.params.leftId && Date.now();
+        const standsSince = message.params.url && Date.now();
         return port.postMessage({ requestId: message.requestId, ok: true, result: { pageId: "own", standsSince } });
       }
       if (message.params?.expression === "location.href") {
@@ -639,9 +639,9 @@ test("a chat's next message begins at its last address, each run of a task doesn
   const task = await taskIn(window, "How many orders?", sessionId);
   expect(await task.runOnce()).toBe("completed");
   expect(begun).toEqual([
-    { goesOn: false, isBehind: true },
-    { goesOn: true, isBehind: true, leftId: "own", url: PAGE.url },
-    { goesOn: true, isBehind: true },
+    { begins: "empty", isBehind: true },
+    { begins: "whereLeft", isBehind: true, url: PAGE.url },
+    { begins: "atStart", isBehind: true },
   ]);
 });
 

@@ -1,7 +1,6 @@
 import {
   type BrowserParams,
   type BrowserResult,
-  type ChosenTab,
   isAgentBrowsableUrl,
   type PageInfo,
   type RuntimeTarget,
@@ -13,7 +12,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
-import { isAtStake, type PageNotes } from "./PageNotes.ts";
+import { changedBy, isAtStake, isFilledIn, type PageNote, type PageStep } from "./PageNote.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -26,8 +25,9 @@ const MOST_FILLED_IN = 10;
  * in front. Any other works in the tab that was chosen last, be it by the person or by a tool.
  */
 export class ToolPages {
-  readonly notes: PageNotes;
   private readonly storeKey: string;
+  private readonly chat: string;
+  private readonly notes: Map<string, PageNote>;
 
   constructor(
     private readonly browser: NativeCdpBrowser,
@@ -36,6 +36,7 @@ export class ToolPages {
     private readonly onOpened: (pageId: string) => void,
   ) {
     this.storeKey = runtimeStoreKey(target);
+    this.chat = `${this.storeKey} ${target.sessionId}`;
     this.notes = livePages.notes;
   }
 
@@ -67,16 +68,25 @@ export class ToolPages {
     return this.follow(pageId, 0, () => this.browser.navigate(pageId, url));
   }
 
-  /** What an act fetches within so many milliseconds comes of it. */
+  /** An act of the agent's, and what comes of it. */
   follow<Result>(pageId: string, fetchesWithin: number, act: () => Promise<Result>): Promise<Result> {
-    return this.browser.requests.follow(pageId, fetchesWithin, act, (way) => this.notes.add(pageId, way));
+    return this.browser.requests.follow(pageId, fetchesWithin, act, (way) => this.note(pageId, way));
   }
 
-  /** The caller leaves off where its call leads to. */
+  note(pageId: string, ...steps: PageStep[]): PageNote {
+    const note = this.notes.get(pageId) ?? { use: "looked" };
+    this.notes.set(pageId, note);
+    for (const step of steps) note.use = changedBy(step, note);
+    return note;
+  }
+
+  /** The caller's chat leaves off where this call leads to. */
   leave(pageId: string): void {
     const settled = this.browser.requests.settled(pageId);
     const left = settled.then(() => this.browser.shownEntry(pageId)).catch(() => undefined);
-    this.notes.leave(pageId, this.target, left);
+    const note = { ...this.note(pageId), chat: this.chat, left };
+    this.notes.delete(pageId);
+    this.notes.set(pageId, note);
   }
 
   /**
@@ -120,51 +130,53 @@ export class ToolPages {
   }
 
   /**
-   * For the agent's next piece of work: the tab that its last one has left, while that shows the same page, if loading it anew
-   * would lose something. Else a new one behind, at the last address, or like the one in front.
+   * For the chat's next message: the tab that it has left, while that shows the same page, if loading it anew would lose
+   * something. Else a new one behind, at its last address, or like the one in front.
    */
   async goOn(lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
-    const [pageId = "", note] = this.notes.leftBy(this.target).at(-1) ?? [];
+    const [pageId = "", note] = this.worksOfChat().at(-1) ?? [];
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
-    if (shown && shown.id === left.id) {
-      await this.spare(pageId);
-      const { use, isSpared } = this.notes.of(pageId);
+    if (left && shown?.id === left.id) {
+      const { use, isSpared } = await this.spare(pageId);
       // What a script has made has no address of its own.
-      if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url))
-        return { pageId, standsSince: await this.browser.loadedAt(pageId) };
+      if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) {
+        const loadedAt = await this.browser.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
+        return { pageId, standsSince: Number(loadedAt) };
+      }
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
     return url ? this.openInNewTab(url, true) : this.beginLikeFront();
   }
 
-  /** In a new tab, at that address instead of the one in front once the store is open. */
+  /** At that address instead of the one in front, once the store is open. */
   async beginLikeFront(startUrl?: string): Promise<BrowserResult<"browser_new_tab">> {
     const { pageId, url } = await this.currentPage();
     return this.openInNewTab(await this.browser.addressToGoOn(pageId, startUrl).catch(() => startUrl ?? url), true);
   }
 
-  /** Where else this chat has filled something in. Of a tab that has gone it hears once. */
-  async earlierWork(besides: string): Promise<ChosenTab["earlier"]> {
+  /** Where else the chat has filled something in. Of a tab that has gone it hears once. */
+  async earlierWork(besides: string): Promise<string> {
     const tabs = await this.list();
-    const works = this.notes.leftBy(this.target).filter(([id, { use }]) => id !== besides && isAtStake(use));
-    return Promise.all(
-      works.map(async ([id, { left }]) => {
-        const tab = tabs.find(({ pageId }) => pageId === id);
-        if (!tab) this.notes.forget(id);
-        const { title = "", url = "" } = tab ?? (await left) ?? {};
-        return { title, url, isOpen: tab !== undefined };
-      }),
-    );
+    const works = this.worksOfChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
+    const told = works.slice(-MOST_FILLED_IN).map(async ([id, { left }]) => {
+      const tab = tabs.find(({ pageId }) => pageId === id);
+      if (!tab) this.notes.delete(id);
+      const { title, url } = tab ?? (await left) ?? {};
+      return `${title} (${url}${tab ? "" : ", closed by now"})`;
+    });
+    return (await Promise.all(told)).join(", ");
   }
 
-  /** Fails once where a press would lead away from what stands there from before. */
-  requireStay(pageId: string, { shows, url }: SeenThing): void {
-    const note = this.notes.of(pageId);
+  /** Fails once where a press would lead away from what is filled in. */
+  requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
+    const note = this.note(pageId);
     if (!note.isSpared || !shows || shows === "part") return;
     note.isSpared = false;
-    const page = url ? `${url} in its place` : "another page";
-    throw new BrowserToolError("LEADS_AWAY", `nothing was pressed: it shows ${page}, and something is filled in here`);
+    throw new BrowserToolError(
+      "LEADS_AWAY",
+      `nothing was pressed: it leads to ${url}, and something is filled in here`,
+    );
   }
 
   /** Without a choice to the one in front. */
@@ -178,14 +190,6 @@ export class ToolPages {
     return { pageId };
   }
 
-  /** What is filled in there, by the agent or the person, isn't led away by the way. */
-  private async spare(pageId: string): Promise<void> {
-    const note = this.notes.of(pageId);
-    // A page that waits for an answer can't tell.
-    const { open } = await this.browser.dialogs.watch(pageId);
-    note.isSpared = isAtStake(note.use) || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
-  }
-
   /** Without a choice the last one. */
   async close({ ofWork, ofKind, ...choice }: BrowserParams<"browser_close_tab">): Promise<void> {
     const pages = await this.list();
@@ -194,8 +198,9 @@ export class ToolPages {
     // Whoever looks through several goes from one to the next.
     const isVisited = (id: string) => this.livePages.hadInFront.has(id);
     if (ofWork?.some(isVisited)) refuse("the user has been there");
-    const filledIn = ofKind?.filter((id) => this.notes.isFilledIn(id) && !isVisited(id) && pages.some(isPage(id)));
-    if (filledIn?.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
+    const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
+    const filledIn = unseen.filter((id) => isFilledIn(this.notes.get(id)));
+    if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.
@@ -203,7 +208,7 @@ export class ToolPages {
     const isInUse = () => this.browser.mayHoldTypedText(page.pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await this.browser.closePage(page.pageId);
-    if (!ofWork) this.notes.forget(page.pageId);
+    if (!ofWork) this.notes.delete(page.pageId);
     if (page.pageId === this.chosenPageId) this.livePages.activePageRegistry.delete(this.storeKey);
   }
 
@@ -219,6 +224,17 @@ export class ToolPages {
       this.browser.uncover(inFront, opened).catch(() => {});
     });
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
+  }
+
+  private worksOfChat(): [pageId: string, note: PageNote][] {
+    return [...this.notes].filter(([, { chat }]) => chat === this.chat);
+  }
+
+  /** What the person has typed counts as well. */
+  private async spare(pageId: string): Promise<PageNote> {
+    const note = this.note(pageId);
+    note.isSpared = isAtStake(note) || (await this.browser.mayHoldTypedText(pageId));
+    return note;
   }
 
   private async find({ pageId, index }: BrowserParams<"browser_close_tab">): Promise<PageInfo | undefined> {
@@ -245,5 +261,3 @@ export class ToolPages {
     return !this.target.pageId || !this.chosenPageId || this.target.pageId === this.chosenPageId;
   }
 }
-
-const isPage = (wanted: string) => (page: PageInfo) => page.pageId === wanted;

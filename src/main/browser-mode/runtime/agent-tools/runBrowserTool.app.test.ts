@@ -169,7 +169,9 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   // So do the tabs that it opens, one of which begins where the person is.
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   await ask("browser_new_tab", { url: "https://shop.test/new", isBehind: true }, own);
-  const like = Object(await ask("browser_new_tab", { goesOn: true, isBehind: true }));
+  const like = Object(
+    await ask("browser_new_tab", { begins: "whereLeft", isBehind: true }, { ...DIRECT, sessionId: "new" }),
+  );
   expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
   expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));
@@ -216,57 +218,66 @@ test("a link to a new tab opens in this one, unless the person or the agent has 
   expect(await click()).toBe(pageId);
 });
 
-test.each(["behind", "in front"])("a tab %s is gone on with where it was used since it was loaded", async (place) => {
-  const { ask, manager } = await onForm();
+test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew at /next", stays: boolean]>([
+  ["look", "", "anew at /shop", false],
+  ["press", `<a href="/next">Next</a>`, "anew at /next", false],
+  ["type, submit", `<form action="/next" role="search"><input></form>`, "anew at /next", false],
+  ["type, submit", `<form action="/next"><input></form>`, "anew at /next", false],
+  ["press", "<button>Approve</button>", "as left", false],
+  ["press", `<form method="post" action="/led"><button>Approve</button></form>`, "anew at /next", false],
+  ["type", "<input>", "as left", true],
+  ["press", `<input type="checkbox">`, "as left", true],
+  ["type, press", "<input><button>Add a variant</button>", "as left", true],
+  [
+    "type, press",
+    `<input><button onclick="history.pushState(0, '', '/draft')">Save the draft</button>`,
+    "as left",
+    true,
+  ],
+  ["type, submit", `<form method="post" action="/next"><input></form>`, "as left", true],
+  ["type, submit", `<form method="post" action="/led"><input></form>`, "anew at /next", true],
+  [
+    "press, look",
+    `<button onclick="location = window.URL.createObjectURL(new Blob(['4711']))">Label</button>`,
+    "as left",
+    false,
+  ],
+])("after “%s” at %s the next message begins %s; that the tab stays is %s", async (done, html, next, stays) => {
+  const { ask } = await onForm();
   const { browser } = chromium;
-  sites.serve("https://shop.test/list", `<a href="/form">Form</a><input type="search"><input>`);
-  sites.serve("https://shop.test/app", `<button onclick="history.pushState(0, '', '/list')">List</button>`);
-  const { pageId } = Object(await ask("browser_new_tab", { url: "https://shop.test/list", isBehind: true }));
-  const own = { ...DIRECT, pageId };
-  const goOn = () => ask("browser_new_tab", { goesOn: true, isBehind: true, leftId: pageId });
-  const expectNew = async (path: string) => {
-    const opened = Object(await goOn());
-    expect(opened.pageId).not.toBe(pageId);
-    await expect.poll(() => browser.evaluate(opened.pageId, "location.pathname")).toBe(path);
-    await browser.closePage(opened.pageId);
+  sites.serve("https://shop.test/led", (_request, response) => response.writeHead(303, { location: "/next" }).end());
+  const caller = { ...DIRECT, sessionId: "chat" };
+  const { pageId } = Object(
+    await ask("browser_new_tab", { url: sites.serve("https://shop.test/shop", html), isBehind: true }),
+  );
+  const steps: Record<string, [string, object]> = {
+    look: ["browser_get_text", {}],
+    press: ["browser_click", { elementIndex: html.includes("<input><button") ? 1 : 0 }],
+    type: ["browser_type", { elementIndex: 0, text: "Mug", submit: done.endsWith("submit") }],
   };
-  const tidyUp = () => ask("browser_close_tab", { pageId, ofWork: [pageId, "visited"] });
-  await ask("browser_snapshot", {}, own);
-  await expectNew("/list");
-  await ask("browser_navigate", { url: "https://shop.test/app" }, own);
-  await ask("browser_snapshot", {}, own);
-  await ask("browser_click", { elementIndex: 0 }, own);
-  await expectNew("/list");
-  await ask("browser_navigate", { url: "https://shop.test/list" }, own);
-  await ask("browser_snapshot", {}, own);
-  if (place === "in front") {
-    await browser.activatePage(pageId);
-    manager.pages.activePageRegistry.set("__direct__", pageId);
+  await ask("browser_snapshot", {}, { ...caller, pageId });
+  for (const step of done.split(", ").filter((it) => it !== "submit")) {
+    const [tool, params] = steps[step] ?? [""];
+    await ask(tool, params, { ...caller, pageId });
   }
-  await ask("browser_type", { elementIndex: 2, text: "Dear Ann" }, own);
-  await expect(tidyUp()).rejects.toThrow("stays open");
-  await ask("browser_click", { elementIndex: 0 }, own);
-  await expectNew("/form");
-  await ask("browser_snapshot", {}, own);
-  await ask("browser_click", { elementIndex: 1 }, own);
-  expect(await goOn()).toEqual({ pageId, standsSince: expect.any(Number) });
-  if (place === "in front") manager.pages.setActivePage({ storeId: "__direct__", pageId: "visited" });
-  if (place === "in front") await expect(tidyUp()).rejects.toThrow("the user has been there");
-  else await tidyUp();
-  const isOpen = (await browser.listPages()).some((page) => page.pageId === pageId);
-  expect(isOpen).toBe(place === "in front");
-  if (isOpen) await browser.closePage(pageId);
+  const begun = Object(await ask("browser_new_tab", { begins: "whereLeft", isBehind: true }, caller));
+  onTestFinished(() => Promise.all([begun.pageId, pageId].map((id) => browser.closePage(id))).then(() => {}));
+  if (begun.pageId === pageId) expect([next, begun.standsSince]).toEqual(["as left", expect.any(Number)]);
+  else await expect.poll(() => browser.evaluate(begun.pageId, "`anew at ${location.pathname}`")).toBe(next);
+  await ask("browser_close_tab", { pageId, ofWork: [pageId], ofKind: [pageId] }).catch(() => {});
+  expect((await browser.listPages()).some((page) => page.pageId === pageId)).toBe(stays);
 });
 
-test("an address opens beside what somebody has typed, and over anything else, and that tab isn't closed", async () => {
+test("an address opens beside what somebody has just typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
-    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox">${WORKER}`,
+    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox"><button>Save</button>${WORKER}`,
   );
   const navigate = (path: string) =>
     ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "the agent's" });
-  await ask("browser_click", { elementIndex: 2 });
+  await chromium.browser.closePage(Object(await navigate("beside")).pageId);
+  await ask("browser_click", { elementIndex: 3 });
   expect(await navigate("over")).toBeUndefined();
   await expect.poll(() => evaluate("document.readyState + location.pathname")).toBe("complete/over");
   await evaluate(`document.body.innerHTML = '<div contenteditable>Dear</div>', document.querySelector("div").focus()`);

@@ -7,6 +7,7 @@ import {
   browserCalls,
   check,
   checked,
+  isAgentBrowsableUrl,
   isPlainObject,
   type RuntimeTarget,
   runtimeStoreKey,
@@ -20,7 +21,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
-import { isAtStake, type PageStep } from "./PageNotes.ts";
+import { isAtStake, type PageStep } from "./PageNote.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { needsAnswer, tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
@@ -149,10 +150,10 @@ function onPage<Name extends PageTool>(
     if (!target && !isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
     if (seen && target.isPress) pages.requireStay(pageId, seen);
-    for (const step of stepsOf(params, target, seen)) pages.notes.add(pageId, step);
+    const note = pages.note(pageId, ...stepsOf(params, target, seen));
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
-    const act: Act = { isDone: !aim, isBesideWork: isAtStake(pages.notes.of(pageId).use) };
+    const act: Act = { isDone: !aim, isBesideWork: isAtStake(note) };
     const outcome = { act: isAct ? act : undefined, isQuiet: isLook };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const done = isAct && !dialogs.open ? pages.follow(pageId, fetchesWithin, run) : run();
@@ -165,10 +166,11 @@ function onPage<Name extends PageTool>(
 
 /** What a call does in its page, if more than to look. A script of the model's may do anything; ours are for no page that was seen. */
 function stepsOf(params: object, target?: Aim, seen?: SeenThing): PageStep[] {
-  if (!target) return "expression" in params && "seenUrl" in params && params.seenUrl !== undefined ? ["press"] : [];
+  if (!target) return "expression" in params && "seenUrl" in params && params.seenUrl ? ["press"] : [];
   if (seen?.shows) return [];
-  const fillsIn = "text" in params || seen?.isChoice;
-  return [...(fillsIn ? (["fill"] as const) : []), ...(target.isPress && !seen?.isChoice ? (["press"] as const) : [])];
+  if (seen?.isChoice) return ["fill"];
+  if (!("text" in params)) return ["press"];
+  return target.isPress ? ["fill", "press"] : ["fill"];
 }
 
 /** Most pages begin at once. */
@@ -197,7 +199,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
-    const isFillingIn = pages.notes.of(pageId).use === "filling";
+    const isFillingIn = pages.note(pageId).use === "filling";
     // Many pages save a field only once it is left.
     const leaveField = () => pages.follow(pageId, ACTS.fetchesWithin, () => browser.leaveField(pageId));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
@@ -252,7 +254,8 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
     (await pages.list()).map((tab) => (tab.pageId === target.pageId ? { ...tab, isYours: true } : tab)),
   async [BROWSER_TOOLS.NEW_TAB]({ manager, target, pages, rule, params: { url, isBehind, begins } }) {
-    const address = url && rule.openable(url);
+    // A chat may have been at one that only a script could open.
+    const address = url && (!begins || isAgentBrowsableUrl(url)) ? rule.openable(url) : undefined;
     if (begins === "atStart") return pages.beginLikeFront(manager.startPageOf(target));
     const opened = await (begins === "whereLeft"
       ? pages.goOn(address)

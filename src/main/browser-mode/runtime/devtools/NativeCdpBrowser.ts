@@ -209,13 +209,6 @@ export class NativeCdpBrowser {
     return holdsText ?? !["about:blank", "", undefined].includes((await this.shownEntry(pageId))?.url);
   }
 
-  /** 0 while it can't tell, as behind a message. */
-  async loadedAt(pageId: string): Promise<number> {
-    const { open } = await this.dialogs.watch(pageId);
-    const time = open ? 0 : await this.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
-    return Number(time) || 0;
-  }
-
   /** With an empty address in a tab that a page has opened, until its own page has come. */
   async shownEntry(pageId: string): Promise<HistoryEntry | undefined> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>

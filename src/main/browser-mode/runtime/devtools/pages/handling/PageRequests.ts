@@ -49,11 +49,11 @@ export class PageRequests {
     onDocument?: (way: DocumentWay) => void,
   ): Promise<Result> {
     // The act itself tells what is wrong with the page.
-    const untilFetched = await this.listen(pageId, { onDocument }).catch(() => undefined);
+    const untilFetched = await this.listen(pageId, undefined, onDocument).catch(() => undefined);
     if (!untilFetched) return act();
     const ignoreOpened = this.openingPages.prepare(async (page) => {
       if (!isUserVisiblePage(page)) return;
-      const listening = this.listen(page.targetId, { opening: page });
+      const listening = this.listen(page.targetId, page);
       this.holdUp(page.targetId, async () => (await listening)(0));
       await listening;
     });
@@ -77,7 +77,8 @@ export class PageRequests {
 
   private async listen(
     pageId: string,
-    { opening, onDocument }: { opening?: PageTarget; onDocument?(way: DocumentWay): void },
+    opening?: PageTarget,
+    onDocument?: (way: DocumentWay) => void,
   ): Promise<(delayMs: number) => Promise<void>> {
     const { connection } = this;
     const sessionId = await acquirePageSession(connection, pageId);

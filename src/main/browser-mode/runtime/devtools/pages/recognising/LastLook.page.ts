@@ -111,7 +111,13 @@ export class LastLook {
     const beside = wordsBeside(about, readPage(), around);
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;
-    return { name: nameOf(seen.element), beside, shows: shownBy(control), url, isChoice: control.matches(CHOICES) };
+    return {
+      name: nameOf(seen.element),
+      beside,
+      shows: shownBy(control),
+      url,
+      isChoice: control.matches(CHOICES) || undefined,
+    };
   }
 
   /** Fails when a press there would no longer reach what was found last. */

@@ -609,7 +609,7 @@ test("what only opens or shows something says so, and what is for searching, but
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
   const shown = [0, 1, 2, 3, 4, 5, 6].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
-  expect(await Promise.all(shown)).toEqual(["part", "part", "part", "search", undefined, undefined, undefined]);
+  expect(await Promise.all(shown)).toEqual(["page", "part", "part", "search", undefined, undefined, undefined]);
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
