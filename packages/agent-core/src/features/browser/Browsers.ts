@@ -6,7 +6,7 @@ import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
 import { lastPage } from "./lastPage.ts";
 import { RunOverlay } from "./RunOverlay.ts";
-import { type AskIn, SharedBrowser } from "./SharedBrowser.ts";
+import { type AskIn, type CloseTab, SharedBrowser } from "./SharedBrowser.ts";
 
 /** Long, since a browser that isn't running is launched first, and perhaps installed. */
 const TIME_LIMIT_MS = 120_000;
@@ -96,8 +96,8 @@ export class Browsers {
 
   #add(storeKey: string) {
     const target = targetFromStoreId(storeKey);
-    const closeTab = (pageId: string, ofWork: string[]) =>
-      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, ofWork } }, this.life);
+    const closeTab: CloseTab = (pageId, ofWork, ofKind) =>
+      this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, ofWork, ofKind } }, this.life);
     const hide = async ({ services, turn }: ToolRun) => {
       // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
       const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";

@@ -36,6 +36,9 @@ const TOOLS_WITHOUT_PAGE: string[] = [
 ];
 const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB, BROWSER_TOOLS.SWITCH_TAB];
 
+/** Of one answer. */
+const MOST_TABS = 10;
+
 /**
  * The person and the sessions work in one browser. Each answer has a tab of its own there, behind the one in front, and begins
  * where its chat has left off, as the shop is now.
@@ -89,6 +92,9 @@ export class SharedBrowser {
       if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
       place.pageId = chosen.value.pageId;
       if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
+      // Whoever fills in page after page gets a new tab for each.
+      for (const id of place.ownIds.splice(0, place.ownIds.length - MOST_TABS))
+        this.closeTab(id, [id], []).catch(() => {});
       return answer;
     };
   }

@@ -82,9 +82,11 @@ export class ToolPages {
 
   /** The caller's chat leaves off where this call leads to. */
   leave(pageId: string): void {
+    const note = this.note(pageId);
+    const before = note.left;
     const settled = this.browser.requests.settled(pageId);
-    const left = settled.then(() => this.browser.shownEntry(pageId)).catch(() => undefined);
-    const note = { ...this.note(pageId), chat: this.chat, left };
+    note.left = settled.then(() => this.browser.shownEntry(pageId)).catch(() => before);
+    note.chat = this.chat;
     this.notes.delete(pageId);
     this.notes.set(pageId, note);
   }
@@ -137,7 +139,8 @@ export class ToolPages {
     const [pageId = "", note] = this.worksOfChat().at(-1) ?? [];
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
-    if (left && shown?.id === left.id) {
+    // Only where the person has been, somebody else can have gone on. A page may do so by itself.
+    if (left && shown && (shown.id === left.id || !this.livePages.hadInFront.has(pageId))) {
       const { use, isSpared } = await this.spare(pageId);
       // What a script has made has no address of its own.
       if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) {
@@ -155,11 +158,17 @@ export class ToolPages {
     return this.openInNewTab(await this.browser.addressToGoOn(pageId, startUrl).catch(() => startUrl ?? url), true);
   }
 
+  /** Of this chat. */
+  holdsWork(pageId: string): boolean {
+    const note = this.notes.get(pageId);
+    return note?.chat === this.chat && isAtStake(note);
+  }
+
   /** Where else the chat has filled something in. Of a tab that has gone it hears once. */
   async earlierWork(besides: string): Promise<string> {
     const tabs = await this.list();
-    const works = this.worksOfChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
-    const told = works.slice(-MOST_FILLED_IN).map(async ([id, { left }]) => {
+    const works = this.worksOfChat().filter(([pageId]) => pageId !== besides && this.holdsWork(pageId));
+    const told = works.map(async ([id, { left }]) => {
       const tab = tabs.find(({ pageId }) => pageId === id);
       if (!tab) this.notes.delete(id);
       const { title, url } = tab ?? (await left) ?? {};

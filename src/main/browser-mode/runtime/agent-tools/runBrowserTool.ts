@@ -252,7 +252,11 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     return { ...(await scope.pages.describe(pageId)), text };
   }),
   [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
-    (await pages.list()).map((tab) => (tab.pageId === target.pageId ? { ...tab, isYours: true } : tab)),
+    (await pages.list()).map((tab) => ({
+      ...tab,
+      isYours: tab.pageId === target.pageId || undefined,
+      holdsYourWork: pages.holdsWork(tab.pageId) || undefined,
+    })),
   async [BROWSER_TOOLS.NEW_TAB]({ manager, target, pages, rule, params: { url, isBehind, begins } }) {
     // A chat may have been at one that only a script could open.
     const address = url && (!begins || isAgentBrowsableUrl(url)) ? rule.openable(url) : undefined;
