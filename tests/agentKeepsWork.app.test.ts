@@ -15,7 +15,7 @@ const PAGES = {
   "/order/*": `<title>Order</title><textarea aria-label="Reply"></textarea><nav><a href="/returns">Returns</a></nav>
     <button onclick="this.after(' Refunded ' + location.pathname)">Refund</button>`,
   "/returns": "3 returns are open",
-  "/price/*": `<input aria-label="Price" onchange="fetch('/saved' + location.pathname + '/' + this.value)">`,
+  "/price/*": `<input aria-label="Price" onchange="fetch('/saved' + location.pathname + '/' + this.value).then((it) => it.text())">`,
   "/label": `<button onclick="location = window.URL.createObjectURL(new Blob(['Parcel 4711']))">Print</button>`,
   "/ap/signin": "5 orders today",
 };
