@@ -39,6 +39,8 @@ const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB,
 /** Of one answer. */
 const MOST_TABS = 10;
 
+const isTasks = ({ turn }: Place) => turn.taskId !== null;
+
 /**
  * The person and the sessions work in one browser. Each answer has a tab of its own there, behind the one in front, and begins
  * where its chat has left off, as the shop is now.
@@ -130,15 +132,9 @@ export class SharedBrowser {
       const latest = store.turns.latestOf(turn.sessionId);
       return pageId && !(latest?.logicalTurnId === turn.logicalTurnId && isAtWork(latest));
     });
-    const kinds = partition(finished, ({ turn }) => turn.taskId !== null);
-    const over = kinds.flatMap((works) => works.slice(0, -1));
+    const over = partition(finished, isTasks).flatMap((works) => works.slice(0, -1));
     const inUse = difference(places, over).map(({ pageId }) => pageId);
-    for (const place of over.filter((it) => !it.ownIds.some((id) => inUse.includes(id)))) {
-      this.#closeTabs(
-        place,
-        kinds.find((works) => works.includes(place)),
-      );
-    }
+    for (const place of over) if (!place.ownIds.some((id) => inUse.includes(id))) this.#closeTabs(place);
   }
 
   /** Nobody goes on where a sub-agent has worked, unless that waits for the user. */
@@ -148,11 +144,12 @@ export class SharedBrowser {
     this.#closeTabs(place);
   }
 
-  #closeTabs({ turn, ownIds }: Place, works: Pick<Place, "ownIds">[] = [{ ownIds }]): void {
-    const ofKind = works.flatMap((work) => work.ownIds);
+  /** What has to stay open is tried again with the next work. */
+  #closeTabs(place: Place): void {
+    const { turn, ownIds } = place;
+    const ofKind = [...this.#places.values()].filter((it) => isTasks(it) === isTasks(place)).flatMap((it) => it.ownIds);
     Promise.all(ownIds.map((id) => this.closeTab(id, ownIds, ofKind))).then(
       () => this.#places.delete(turn.logicalTurnId),
-      // What stays open is looked at again with the next work.
       () => {},
     );
   }

@@ -28,9 +28,11 @@ export const isFilledIn = (note: PageNote | undefined) =>
 /** What the agent does there, and how the next page comes. */
 export type PageStep = "press" | "fill" | DocumentWay;
 
-export function changedBy(step: PageStep, note: PageNote): PageUse {
-  if (step === "form") return note.use;
-  if (step === "fill") return "filling";
-  if (step === "press") return isFilledIn(note) ? "filled" : "pressed";
-  return step === "redirect" && isFilledIn(note) ? "sent" : "looked";
+export function noteStep(note: PageNote, step: PageStep): void {
+  if (step === "fill") note.use = "filling";
+  else if (step === "press") note.use = isFilledIn(note) ? "filled" : "pressed";
+  else if (step !== "form") {
+    note.use = step === "redirect" && isFilledIn(note) ? "sent" : "looked";
+    note.isSpared = false;
+  }
 }

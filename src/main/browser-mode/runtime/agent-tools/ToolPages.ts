@@ -12,7 +12,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
-import { changedBy, isAtStake, isFilledIn, type PageNote, type PageStep } from "./PageNote.ts";
+import { isAtStake, isFilledIn, noteStep, type PageNote, type PageStep } from "./PageNote.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -76,7 +76,7 @@ export class ToolPages {
   note(pageId: string, ...steps: PageStep[]): PageNote {
     const note = this.notes.get(pageId) ?? { use: "looked" };
     this.notes.set(pageId, note);
-    for (const step of steps) note.use = changedBy(step, note);
+    for (const step of steps) noteStep(note, step);
     return note;
   }
 

@@ -164,7 +164,10 @@ function onPage<Name extends PageTool>(
   };
 }
 
-/** What a call does in its page, if more than to look. A script of the model's may do anything; ours are for no page that was seen. */
+/**
+ * What a call does in its page, if more than to look. A script of the model's may do anything; ours are for no page that was
+ * seen.
+ */
 function stepsOf(params: object, target?: Aim, seen?: SeenThing): PageStep[] {
   if (!target) return "expression" in params && "seenUrl" in params && params.seenUrl ? ["press"] : [];
   if (seen?.shows) return [];
@@ -198,11 +201,10 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
-    // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     const isFillingIn = pages.note(pageId).use === "filling";
-    // Many pages save a field only once it is left.
     const leaveField = () => pages.follow(pageId, ACTS.fetchesWithin, () => browser.leaveField(pageId));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
+    // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
     throwIfCancelled(signal);
     const isNeeded = () => isFillingIn || browser.mayHoldTypedText(pageId);

@@ -185,9 +185,8 @@ export class NativeCdpBrowser {
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
     // A page that is only just coming can't tell its address.
-    const shown = url.includes("#") && (await this.shownEntry(pageId).catch(() => {}));
-    const isShown = shown && new URL(url).href === shown.url;
-    if (isShown) {
+    const shown = url.includes("#") ? await this.shownEntry(pageId).catch(() => undefined) : undefined;
+    if (shown?.url === new URL(url).href) {
       // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
       // The blank page answers once it is there.
@@ -206,7 +205,7 @@ export class NativeCdpBrowser {
   async mayHoldTypedText(pageId: string): Promise<boolean> {
     const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
     const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
-    return holdsText ?? !["about:blank", "", undefined].includes((await this.shownEntry(pageId))?.url);
+    return holdsText ?? !["about:blank", ""].includes(String((await this.shownEntry(pageId))?.url));
   }
 
   /** With an empty address in a tab that a page has opened, until its own page has come. */
