@@ -106,11 +106,9 @@ export class SharedBrowser {
     const place = this.#places.get(turn.logicalTurnId);
     const { standsSince, earlier } = place?.begun ?? {};
     if (place) place.begun = undefined;
-    const notes = [
-      ...(standsSince ? [say("browser.standsSince", { time: localTimeOf(standsSince) })] : []),
-      ...(earlier ? [say("browser.earlierWork", { tabs: earlier })] : []),
-    ];
-    return notes.length > 0 ? { note: notes.join(" ") } : undefined;
+    const since = standsSince ? say("browser.standsSince", { time: localTimeOf(standsSince) }) : "";
+    const note = `${since} ${earlier ? say("browser.earlierWork", { tabs: earlier }) : ""}`.trim();
+    return note ? { note } : undefined;
   }
 
   #placeOf(run: ToolRun): Place {

@@ -8,8 +8,7 @@ export class BrowserToolError extends Error {
       | "TOOL_RUNTIME_ERROR"
       | "CDP_UNAVAILABLE"
       | "PAGE_NOT_FOUND"
-      | "FILE_NEEDED"
-      | "LEADS_AWAY",
+      | "FILE_NEEDED",
     message: string,
   ) {
     super(message);

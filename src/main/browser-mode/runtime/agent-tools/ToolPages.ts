@@ -65,12 +65,7 @@ export class ToolPages {
 
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
-    return this.follow(pageId, 0, () => this.browser.navigate(pageId, url));
-  }
-
-  /** An act of the agent's, and what comes of it. */
-  follow<Result>(pageId: string, fetchesWithin: number, act: () => Promise<Result>): Promise<Result> {
-    return this.browser.requests.follow(pageId, fetchesWithin, act, (way) => this.note(pageId, way));
+    return this.browser.requests.follow(pageId, 0, () => this.browser.navigate(pageId, url));
   }
 
   note(pageId: string, ...steps: PageStep[]): PageNote {
@@ -80,15 +75,21 @@ export class ToolPages {
     return note;
   }
 
-  /** The caller's chat leaves off where this call leads to. */
+  /** The caller's chat leaves off at the page to which this call has led. */
   leave(pageId: string): void {
-    const note = this.note(pageId);
-    const before = note.left;
-    const settled = this.browser.requests.settled(pageId);
-    note.left = settled.then(() => this.browser.shownEntry(pageId)).catch(() => before);
-    note.chat = this.chat;
+    const { requests } = this.browser;
+    const { left: before, ...note } = this.note(pageId);
+    const look = async () => {
+      const way = requests.ways.get(pageId);
+      if (requests.ways.delete(pageId) && way) this.note(pageId, way);
+      return this.browser.shownEntry(pageId);
+    };
+    const left = requests
+      .settled(pageId)
+      .then(look)
+      .catch(() => before);
     this.notes.delete(pageId);
-    this.notes.set(pageId, note);
+    this.notes.set(pageId, { ...note, chat: this.chat, left });
   }
 
   /**
@@ -149,25 +150,15 @@ export class ToolPages {
       }
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
-    return url ? this.openInNewTab(url, true) : this.beginLikeFront();
-  }
-
-  /** At that address instead of the one in front, once the store is open. */
-  async beginLikeFront(startUrl?: string): Promise<BrowserResult<"browser_new_tab">> {
-    const { pageId, url } = await this.currentPage();
-    return this.openInNewTab(await this.browser.addressToGoOn(pageId, startUrl).catch(() => startUrl ?? url), true);
-  }
-
-  /** Of this chat. */
-  holdsWork(pageId: string): boolean {
-    const note = this.notes.get(pageId);
-    return note?.chat === this.chat && isAtStake(note);
+    if (url) return this.openInNewTab(url, true);
+    const inFront = await this.currentPage();
+    return this.openInNewTab(await this.browser.addressToGoOn(inFront.pageId).catch(() => inFront.url), true);
   }
 
   /** Where else the chat has filled something in. Of a tab that has gone it hears once. */
   async earlierWork(besides: string): Promise<string> {
     const tabs = await this.list();
-    const works = this.worksOfChat().filter(([pageId]) => pageId !== besides && this.holdsWork(pageId));
+    const works = this.worksOfChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
     const told = works.map(async ([id, { left }]) => {
       const tab = tabs.find(({ pageId }) => pageId === id);
       if (!tab) this.notes.delete(id);
@@ -177,15 +168,18 @@ export class ToolPages {
     return (await Promise.all(told)).join(", ");
   }
 
+  /** The latest comes last. */
+  worksOfChat(): [pageId: string, note: PageNote][] {
+    return [...this.notes].filter(([, { chat }]) => chat === this.chat);
+  }
+
   /** Fails once where a press would lead away from what is filled in. */
   requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
     const note = this.note(pageId);
     if (!note.isSpared || !shows || shows === "part") return;
     note.isSpared = false;
-    throw new BrowserToolError(
-      "LEADS_AWAY",
-      `nothing was pressed: it leads to ${url}, and something is filled in here`,
-    );
+    const ways = "open that by its address, which takes another tab, or press again to go on from here";
+    refuse(`nothing was pressed: it leads to ${url}, and something is filled in here; ${ways}`);
   }
 
   /** Without a choice to the one in front. */
@@ -233,10 +227,6 @@ export class ToolPages {
       this.browser.uncover(inFront, opened).catch(() => {});
     });
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
-  }
-
-  private worksOfChat(): [pageId: string, note: PageNote][] {
-    return [...this.notes].filter(([, { chat }]) => chat === this.chat);
   }
 
   /** What the person has typed counts as well. */

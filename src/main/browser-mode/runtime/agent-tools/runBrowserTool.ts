@@ -7,7 +7,6 @@ import {
   browserCalls,
   check,
   checked,
-  isAgentBrowsableUrl,
   isPlainObject,
   type RuntimeTarget,
   runtimeStoreKey,
@@ -140,7 +139,7 @@ function onPage<Name extends PageTool>(
     const dialogs = await browser.dialogs.watch(pageId);
     if (dialogs.open?.isTold && !needsAnswer(dialogs.open)) {
       // The page then goes on, perhaps to another address.
-      await pages.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
+      await browser.requests.follow(pageId, ACTS.fetchesWithin, () => dialogs.dismiss());
     }
     // Where the page is, it knows at any time.
     const isLook = "isLook" in params && params.isLook === true;
@@ -156,7 +155,7 @@ function onPage<Name extends PageTool>(
     const act: Act = { isDone: !aim, isBesideWork: isAtStake(note) };
     const outcome = { act: isAct ? act : undefined, isQuiet: isLook };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
-    const done = isAct && !dialogs.open ? pages.follow(pageId, fetchesWithin, run) : run();
+    const done = isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run();
     const result = await done.finally(() => isLook || pages.leave(pageId));
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !aim) rule.assertWebPage((await pages.describe(pageId)).url);
@@ -202,7 +201,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
     const isFillingIn = pages.note(pageId).use === "filling";
-    const leaveField = () => pages.follow(pageId, ACTS.fetchesWithin, () => browser.leaveField(pageId));
+    const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveField(pageId));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));
@@ -256,17 +255,14 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
     (await pages.list()).map((tab) => ({
       ...tab,
-      isYours: tab.pageId === target.pageId || undefined,
-      holdsYourWork: pages.holdsWork(tab.pageId) || undefined,
+      ...(tab.pageId === target.pageId && { isYours: true }),
+      ...(pages.worksOfChat().some(([id, note]) => id === tab.pageId && isAtStake(note)) && { holdsYourWork: true }),
     })),
   async [BROWSER_TOOLS.NEW_TAB]({ manager, target, pages, rule, params: { url, isBehind, begins } }) {
-    // A chat may have been at one that only a script could open.
-    const address = url && (!begins || isAgentBrowsableUrl(url)) ? rule.openable(url) : undefined;
-    if (begins === "atStart") return pages.beginLikeFront(manager.startPageOf(target));
-    const opened = await (begins === "whereLeft"
-      ? pages.goOn(address)
-      : pages.openInNewTab(address || "about:blank", isBehind));
-    return begins && "pageId" in opened ? { ...opened, earlier: await pages.earlierWork(opened.pageId) } : opened;
+    if (!begins) return pages.openInNewTab(url ? rule.openable(url) : "about:blank", isBehind);
+    const startUrl = begins === "atStart" ? manager.startPageOf(target) : "about:blank";
+    const begun = await (begins === "whereLeft" ? pages.goOn(url) : pages.openInNewTab(startUrl, true));
+    return "pageId" in begun ? { ...begun, earlier: await pages.earlierWork(begun.pageId) } : begun;
   },
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
     // Whoever stays behind can go to the one in front.

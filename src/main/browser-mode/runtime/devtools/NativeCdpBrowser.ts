@@ -229,13 +229,10 @@ export class NativeCdpBrowser {
     await this.evaluateQuietly(pageId, pageActionScript("setPageIdentity", pageId));
   }
 
-  /**
-   * For another tab that is to go on from here, or else to begin at that address. A store that has just been launched answers
-   * once its first page is there.
-   */
-  async addressToGoOn(pageId: string, startUrl?: string): Promise<string> {
+  /** For another tab that is to go on from here. A store that has just been launched answers once its first page is there. */
+  async addressToGoOn(pageId: string): Promise<string> {
     const url = String(await this.evaluateQuietly(pageId, "location.href"));
-    if (!url.startsWith(`${this.options.shellWebOrigin}/security-check`)) return startUrl ?? url;
+    if (!url.startsWith(`${this.options.shellWebOrigin}/security-check`)) return url;
     return String(await this.evaluateQuietly(pageId, AFTER_CHECK, { timeoutMs: 30_000 }));
   }
 

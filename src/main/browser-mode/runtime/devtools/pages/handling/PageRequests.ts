@@ -26,7 +26,7 @@ const UNTIL_IDLE = `(async () => {
   await scheduler.postTask(() => {}, { priority: "background" });
 })()`;
 
-/** By its address, as the answer to a form, or by the address to which that answer has led. */
+/** By its address, as the answer to a form, or by the address to which such an answer has led. */
 export type DocumentWay = "address" | "form" | "redirect";
 
 /**
@@ -35,6 +35,8 @@ export type DocumentWay = "address" | "form" | "redirect";
  */
 export class PageRequests {
   private readonly byPage = new Map<string, Promise<unknown>>();
+  /** How the last page came there that an act of the agent has brought. */
+  readonly ways = new Map<string, DocumentWay>();
 
   constructor(
     private readonly connection: CdpConnection,
@@ -42,14 +44,9 @@ export class PageRequests {
   ) {}
 
   /** Within `delayMs` of the act the page begins to fetch what comes of it, perhaps in a page that it opens. */
-  async follow<Result>(
-    pageId: string,
-    delayMs: number,
-    act: () => Promise<Result>,
-    onDocument?: (way: DocumentWay) => void,
-  ): Promise<Result> {
+  async follow<Result>(pageId: string, delayMs: number, act: () => Promise<Result>): Promise<Result> {
     // The act itself tells what is wrong with the page.
-    const untilFetched = await this.listen(pageId, undefined, onDocument).catch(() => undefined);
+    const untilFetched = await this.listen(pageId).catch(() => undefined);
     if (!untilFetched) return act();
     const ignoreOpened = this.openingPages.prepare(async (page) => {
       if (!isUserVisiblePage(page)) return;
@@ -75,11 +72,7 @@ export class PageRequests {
     this.byPage.set(pageId, all);
   }
 
-  private async listen(
-    pageId: string,
-    opening?: PageTarget,
-    onDocument?: (way: DocumentWay) => void,
-  ): Promise<(delayMs: number) => Promise<void>> {
+  private async listen(pageId: string, opening?: PageTarget): Promise<(delayMs: number) => Promise<void>> {
     const { connection } = this;
     const sessionId = await acquirePageSession(connection, pageId);
     const underWay = new Set<unknown>();
@@ -103,7 +96,7 @@ export class PageRequests {
         const { id, loaderId } = fieldsOf(frame);
         if (source.sessionId !== sessionId || id !== pageId) return;
         underWay.clear();
-        if (coming === loaderId) onDocument?.(way);
+        if (coming === loaderId) this.ways.set(pageId, way);
         // It may be the one before that, and told late.
         if (coming === loaderId || coming === FIRST) coming = undefined;
       }),

@@ -111,13 +111,8 @@ export class LastLook {
     const beside = wordsBeside(about, readPage(), around);
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;
-    return {
-      name: nameOf(seen.element),
-      beside,
-      shows: shownBy(control),
-      url,
-      isChoice: control.matches(CHOICES) || undefined,
-    };
+    const isChoice = control.matches(CHOICES) || undefined;
+    return { name: nameOf(seen.element), beside, shows: shownBy(control), url, isChoice };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
