@@ -7,7 +7,7 @@ import {
   targetFromStoreId,
 } from "@korvane/protocol";
 import { BrowserToolError } from "./agent-tools/BrowserToolError.ts";
-import type { PageNote } from "./agent-tools/PageNote.ts";
+import type { PageNote } from "./agent-tools/PageNotes.ts";
 import type { NativeCdpBrowser } from "./devtools/NativeCdpBrowser.ts";
 
 /** The pages of the running browsers, by runtime store key. */

@@ -5,14 +5,13 @@ import {
   type PageInfo,
   type RuntimeTarget,
   runtimeStoreKey,
-  type SeenThing,
 } from "@korvane/protocol";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
-import { isAtStake, isFilledIn, noteStep, type PageNote, type PageStep } from "./PageNote.ts";
+import { isFilledIn, PageNotes } from "./PageNotes.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -25,9 +24,8 @@ const MOST_FILLED_IN = 10;
  * in front. Any other works in the tab that was chosen last, be it by the person or by a tool.
  */
 export class ToolPages {
+  readonly notes: PageNotes;
   private readonly storeKey: string;
-  private readonly chat: string;
-  private readonly notes: Map<string, PageNote>;
 
   constructor(
     private readonly browser: NativeCdpBrowser,
@@ -36,8 +34,7 @@ export class ToolPages {
     private readonly onOpened: (pageId: string) => void,
   ) {
     this.storeKey = runtimeStoreKey(target);
-    this.chat = `${this.storeKey} ${target.sessionId}`;
-    this.notes = livePages.notes;
+    this.notes = new PageNotes(browser, livePages.notes, target);
   }
 
   /** The active one is in front. */
@@ -66,30 +63,6 @@ export class ToolPages {
   /** The next look waits for what the page then fetches. */
   navigate(pageId: string, url: string): Promise<"page" | "download"> {
     return this.browser.requests.follow(pageId, 0, () => this.browser.navigate(pageId, url));
-  }
-
-  note(pageId: string, ...steps: PageStep[]): PageNote {
-    const note = this.notes.get(pageId) ?? { use: "looked" };
-    this.notes.set(pageId, note);
-    for (const step of steps) noteStep(note, step);
-    return note;
-  }
-
-  /** The caller's chat leaves off at the page to which this call has led. */
-  leave(pageId: string): void {
-    const { requests } = this.browser;
-    const { left: before, ...note } = this.note(pageId);
-    const look = async () => {
-      const way = requests.ways.get(pageId);
-      if (requests.ways.delete(pageId) && way) this.note(pageId, way);
-      return this.browser.shownEntry(pageId);
-    };
-    const left = requests
-      .settled(pageId)
-      .then(look)
-      .catch(() => before);
-    this.notes.delete(pageId);
-    this.notes.set(pageId, { ...note, chat: this.chat, left });
   }
 
   /**
@@ -137,49 +110,22 @@ export class ToolPages {
    * something. Else a new one behind, at its last address, or like the one in front.
    */
   async goOn(lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
-    const [pageId = "", note] = this.worksOfChat().at(-1) ?? [];
+    const [pageId = "", note] = this.notes.ofChat().at(-1) ?? [];
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
     // Only where the person has been, somebody else can have gone on. A page may do so by itself.
     if (left && shown && (shown.id === left.id || !this.livePages.hadInFront.has(pageId))) {
-      const { use, isSpared } = await this.spare(pageId);
+      const { use, isSpared } = await this.notes.spare(pageId);
       // What a script has made has no address of its own.
       if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) {
-        const loadedAt = await this.browser.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
-        return { pageId, standsSince: Number(loadedAt) };
+        const loadedAt = this.browser.evaluateQuietly(pageId, "performance.timeOrigin", { timeoutMs: 500 });
+        return { pageId, standsSince: Number(await loadedAt.catch(() => 0)) };
       }
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
     if (url) return this.openInNewTab(url, true);
     const inFront = await this.currentPage();
     return this.openInNewTab(await this.browser.addressToGoOn(inFront.pageId).catch(() => inFront.url), true);
-  }
-
-  /** Where else the chat has filled something in. Of a tab that has gone it hears once. */
-  async earlierWork(besides: string): Promise<string> {
-    const tabs = await this.list();
-    const works = this.worksOfChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
-    const told = works.map(async ([id, { left }]) => {
-      const tab = tabs.find(({ pageId }) => pageId === id);
-      if (!tab) this.notes.delete(id);
-      const { title, url } = tab ?? (await left) ?? {};
-      return `${title} (${url}${tab ? "" : ", closed by now"})`;
-    });
-    return (await Promise.all(told)).join(", ");
-  }
-
-  /** The latest comes last. */
-  worksOfChat(): [pageId: string, note: PageNote][] {
-    return [...this.notes].filter(([, { chat }]) => chat === this.chat);
-  }
-
-  /** Fails once where a press would lead away from what is filled in. */
-  requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
-    const note = this.note(pageId);
-    if (!note.isSpared || !shows || shows === "part") return;
-    note.isSpared = false;
-    const ways = "open that by its address, which takes another tab, or press again to go on from here";
-    refuse(`nothing was pressed: it leads to ${url}, and something is filled in here; ${ways}`);
   }
 
   /** Without a choice to the one in front. */
@@ -189,7 +135,7 @@ export class ToolPages {
       await this.browser.activatePage(pageId);
       this.livePages.activePageRegistry.set(this.storeKey, pageId);
     }
-    await this.spare(pageId);
+    await this.notes.spare(pageId);
     return { pageId };
   }
 
@@ -202,7 +148,7 @@ export class ToolPages {
     const isVisited = (id: string) => this.livePages.hadInFront.has(id);
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
-    const filledIn = unseen.filter((id) => isFilledIn(this.notes.get(id)));
+    const filledIn = unseen.filter((id) => isFilledIn(this.notes.of(id)));
     if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);
@@ -211,7 +157,6 @@ export class ToolPages {
     const isInUse = () => this.browser.mayHoldTypedText(page.pageId);
     if (await unlessDialogOpens(dialogs, isInUse)) refuse("the user may have typed text there, so it stays open");
     await this.browser.closePage(page.pageId);
-    if (!ofWork) this.notes.delete(page.pageId);
     if (page.pageId === this.chosenPageId) this.livePages.activePageRegistry.delete(this.storeKey);
   }
 
@@ -227,13 +172,6 @@ export class ToolPages {
       this.browser.uncover(inFront, opened).catch(() => {});
     });
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
-  }
-
-  /** What the person has typed counts as well. */
-  private async spare(pageId: string): Promise<PageNote> {
-    const note = this.note(pageId);
-    note.isSpared = isAtStake(note) || (await this.browser.mayHoldTypedText(pageId));
-    return note;
   }
 
   private async find({ pageId, index }: BrowserParams<"browser_close_tab">): Promise<PageInfo | undefined> {

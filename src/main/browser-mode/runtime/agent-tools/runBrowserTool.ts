@@ -20,7 +20,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
-import { isAtStake, type PageStep } from "./PageNote.ts";
+import { isAtStake, type PageStep } from "./PageNotes.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { needsAnswer, tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
@@ -148,31 +148,27 @@ function onPage<Name extends PageTool>(
     // The work itself tells of a dialog: nothing has been done yet.
     if (!target && !isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
-    if (seen && target.isPress) pages.requireStay(pageId, seen);
-    const note = pages.note(pageId, ...stepsOf(params, target, seen));
+    if (seen && target.isPress) pages.notes.requireStay(pageId, seen);
+    pages.notes.add(pageId, stepOf(params, target, seen));
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
-    const act: Act = { isDone: !aim, isBesideWork: isAtStake(note) };
+    const act: Act = { isDone: !aim, isBesideWork: isAtStake(pages.notes.of(pageId)) };
     const outcome = { act: isAct ? act : undefined, isQuiet: isLook };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const done = isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run();
-    const result = await done.finally(() => isLook || pages.leave(pageId));
+    const result = await done.finally(() => isLook || pages.notes.leave(pageId));
     // The tab may have moved on meanwhile, and then this is the content of the next page. A press tells only of the one before.
     if (result !== undefined && !aim) rule.assertWebPage((await pages.describe(pageId)).url);
     return result;
   };
 }
 
-/**
- * What a call does in its page, if more than to look. A script of the model's may do anything; ours are for no page that was
- * seen.
- */
-function stepsOf(params: object, target?: Aim, seen?: SeenThing): PageStep[] {
-  if (!target) return "expression" in params && "seenUrl" in params && params.seenUrl ? ["press"] : [];
-  if (seen?.shows) return [];
-  if (seen?.isChoice) return ["fill"];
-  if (!("text" in params)) return ["press"];
-  return target.isPress ? ["fill", "press"] : ["fill"];
+/** What a call does in its page, if more than to look. A script of the model's may do anything, ours only look. */
+function stepOf(params: object, target?: Aim, seen?: SeenThing): PageStep | undefined {
+  if (!target) return "expression" in params && "seenUrl" in params && params.seenUrl ? "press" : undefined;
+  if (seen?.shows) return undefined;
+  if ("text" in params) return target.isPress ? "send" : "fill";
+  return seen?.isChoice ? "fill" : "press";
 }
 
 /** Most pages begin at once. */
@@ -200,7 +196,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
-    const isFillingIn = pages.note(pageId).use === "filling";
+    const isFillingIn = pages.notes.of(pageId).use === "filling";
     const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveField(pageId));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
@@ -256,13 +252,13 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     (await pages.list()).map((tab) => ({
       ...tab,
       ...(tab.pageId === target.pageId && { isYours: true }),
-      ...(pages.worksOfChat().some(([id, note]) => id === tab.pageId && isAtStake(note)) && { holdsYourWork: true }),
+      ...(pages.notes.holdsWork(tab.pageId) && { holdsYourWork: true }),
     })),
   async [BROWSER_TOOLS.NEW_TAB]({ manager, target, pages, rule, params: { url, isBehind, begins } }) {
     if (!begins) return pages.openInNewTab(url ? rule.openable(url) : "about:blank", isBehind);
     const startUrl = begins === "atStart" ? manager.startPageOf(target) : "about:blank";
     const begun = await (begins === "whereLeft" ? pages.goOn(url) : pages.openInNewTab(startUrl, true));
-    return "pageId" in begun ? { ...begun, earlier: await pages.earlierWork(begun.pageId) } : begun;
+    return "pageId" in begun ? { ...begun, earlier: await pages.notes.tellWork(begun.pageId) } : begun;
   },
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {
     // Whoever stays behind can go to the one in front.

@@ -1,0 +1,113 @@
+import { type RuntimeTarget, runtimeStoreKey, type SeenThing } from "@korvane/protocol";
+import type { HistoryEntry, NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
+import type { DocumentWay } from "../devtools/pages/handling/PageRequests.ts";
+import { refuse } from "./BrowserToolError.ts";
+
+/**
+ * What the agent has done in a page since that came by its address: it has only looked, or pressed something, or filled
+ * something in (typed, ticked or chosen). That came last ("filling"), or it has pressed something since ("filled"), or the
+ * shop has answered with an address, which shows it all again ("sent").
+ */
+type PageUse = "looked" | "pressed" | "filling" | "filled" | "sent";
+/** What the agent does there, beyond looking, or how the next page has come. */
+export type PageStep = "press" | "fill" | "send" | DocumentWay;
+
+/** It outlasts the tab, so that the chat can hear what has gone with that. */
+export interface PageNote {
+  use: PageUse;
+  /** That has last worked there. */
+  chat?: string;
+  /** Where it has left off, once what it did has come. */
+  left?: Promise<HistoryEntry | undefined>;
+  /** Something is filled in from before, or by the person. The first press that would lead away is refused. */
+  isSpared?: boolean;
+}
+
+/** It would be lost with the page. */
+export const isAtStake = ({ use }: PageNote) => use === "filling" || use === "filled";
+
+export const isFilledIn = (note: PageNote) => isAtStake(note) || note.use === "sent";
+
+/** One for each page that the agent works in, as the caller's chat finds them. */
+export class PageNotes {
+  private readonly chat: string;
+
+  constructor(
+    private readonly browser: NativeCdpBrowser,
+    private readonly byPage: Map<string, PageNote>,
+    caller: RuntimeTarget,
+  ) {
+    this.chat = `${runtimeStoreKey(caller)} ${caller.sessionId}`;
+  }
+
+  of(pageId: string): PageNote {
+    const note = this.byPage.get(pageId) ?? { use: "looked" };
+    this.byPage.set(pageId, note);
+    return note;
+  }
+
+  add(pageId: string, step: PageStep | undefined): void {
+    const note = this.of(pageId);
+    if (step === "fill") note.use = "filling";
+    if (step === "press") note.use = isFilledIn(note) ? "filled" : "pressed";
+    if (step === "send") note.use = "filled";
+    if (step === "redirect") note.use = isFilledIn(note) ? "sent" : "looked";
+    if (step === "address") note.use = "looked";
+    if (step === "address" || step === "redirect") note.isSpared = false;
+  }
+
+  /** The chat leaves off at the page to which its call has led. */
+  leave(pageId: string): void {
+    const { requests } = this.browser;
+    const { left: before, ...note } = this.of(pageId);
+    const look = async () => {
+      const way = requests.ways.get(pageId);
+      requests.ways.delete(pageId);
+      this.add(pageId, way);
+      return this.browser.shownEntry(pageId);
+    };
+    const settled = requests.settled(pageId);
+    this.byPage.delete(pageId);
+    this.byPage.set(pageId, { ...note, chat: this.chat, left: settled.then(look).catch(() => before) });
+  }
+
+  /** The pages in which the chat has worked. The latest comes last. */
+  ofChat(): [pageId: string, note: PageNote][] {
+    return [...this.byPage].filter(([, { chat }]) => chat === this.chat);
+  }
+
+  holdsWork(pageId: string): boolean {
+    return this.ofChat().some(([id, note]) => id === pageId && isAtStake(note));
+  }
+
+  /** Where the chat has filled something in. Of a tab that has gone it hears once. */
+  async tellWork(besides: string): Promise<string> {
+    const tabs = await this.browser.listPages();
+    const works = this.ofChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
+    const told = works.map(async ([id, { left }]) => {
+      const tab = tabs.find(({ pageId }) => pageId === id);
+      if (!tab) this.byPage.delete(id);
+      const { title, url } = tab ?? (await left) ?? {};
+      return `${title} (${url}${tab ? "" : ", closed by now"})`;
+    });
+    return (await Promise.all(told)).join(", ");
+  }
+
+  /** For when the chat comes to what stands there from before. What the person has typed counts as well. */
+  async spare(pageId: string): Promise<PageNote> {
+    const note = this.of(pageId);
+    // A page that waits for an answer can't tell.
+    const { open } = await this.browser.dialogs.watch(pageId);
+    note.isSpared = isAtStake(note) || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
+    return note;
+  }
+
+  /** Fails once where a press would lead away from what is filled in. */
+  requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
+    const note = this.of(pageId);
+    if (!note.isSpared || !shows || shows === "part") return;
+    note.isSpared = false;
+    const ways = "open that by its address, which takes another tab, or press again to go on from here";
+    refuse(`nothing was pressed: it leads to ${url}, and something is filled in here; ${ways}`);
+  }
+}
