@@ -26,7 +26,19 @@ export interface PageNote {
 /** It would be lost with the page. */
 export const isAtStake = ({ use }: PageNote) => use === "filling" || use === "filled";
 
-export const isFilledIn = (note: PageNote) => isAtStake(note) || note.use === "sent";
+function change(note: PageNote, step: PageStep): void {
+  const isFilledIn = isAtStake(note) || note.use === "sent";
+  const after: Record<PageStep, PageUse> = {
+    press: isFilledIn ? "filled" : "pressed",
+    fill: "filling",
+    send: "filled",
+    address: "looked",
+    form: note.use,
+    redirect: isFilledIn ? "sent" : "looked",
+  };
+  note.use = after[step];
+  note.isSpared &&= step !== "address" && step !== "redirect";
+}
 
 /** One for each page that the agent works in, as the caller's chat finds them. */
 export class PageNotes {
@@ -43,30 +55,25 @@ export class PageNotes {
   of(pageId: string): PageNote {
     const note = this.byPage.get(pageId) ?? { use: "looked" };
     this.byPage.set(pageId, note);
+    const { ways } = this.browser.requests;
+    const way = ways.get(pageId);
+    if (way) change(note, way);
+    ways.delete(pageId);
     return note;
   }
 
-  add(pageId: string, step: PageStep | undefined): void {
-    const note = this.of(pageId);
-    if (step === "fill") note.use = "filling";
-    if (step === "press") note.use = isFilledIn(note) ? "filled" : "pressed";
-    if (step === "send") note.use = "filled";
-    if (step === "redirect") note.use = isFilledIn(note) ? "sent" : "looked";
-    if (step === "address") note.use = "looked";
-    if (step === "address" || step === "redirect") note.isSpared = false;
+  add(pageId: string, step: PageStep): void {
+    change(this.of(pageId), step);
   }
 
   /** The chat leaves off at the page to which its call has led. */
   leave(pageId: string): void {
-    const { requests } = this.browser;
     const { left: before, ...note } = this.of(pageId);
-    const look = async () => {
-      const way = requests.ways.get(pageId);
-      requests.ways.delete(pageId);
-      this.add(pageId, way);
+    const look = () => {
+      this.of(pageId);
       return this.browser.shownEntry(pageId);
     };
-    const settled = requests.settled(pageId);
+    const settled = this.browser.requests.settled(pageId);
     this.byPage.delete(pageId);
     this.byPage.set(pageId, { ...note, chat: this.chat, left: settled.then(look).catch(() => before) });
   }

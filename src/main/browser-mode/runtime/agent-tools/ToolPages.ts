@@ -6,12 +6,13 @@ import {
   type RuntimeTarget,
   runtimeStoreKey,
 } from "@korvane/protocol";
+import { partition } from "es-toolkit";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
-import { isFilledIn, PageNotes } from "./PageNotes.ts";
+import { isAtStake, PageNotes } from "./PageNotes.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -118,8 +119,10 @@ export class ToolPages {
       const { use, isSpared } = await this.notes.spare(pageId);
       // What a script has made has no address of its own.
       if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) {
-        const loadedAt = this.browser.evaluateQuietly(pageId, "performance.timeOrigin", { timeoutMs: 500 });
-        return { pageId, standsSince: Number(await loadedAt.catch(() => 0)) };
+        // Behind a dialog it can't tell.
+        const { open } = await this.browser.dialogs.watch(pageId);
+        const loadedAt = open ? 0 : await this.browser.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
+        return { pageId, standsSince: Number(loadedAt) };
       }
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
@@ -148,7 +151,8 @@ export class ToolPages {
     const isVisited = (id: string) => this.livePages.hadInFront.has(id);
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
-    const filledIn = unseen.filter((id) => isFilledIn(this.notes.of(id)));
+    const [atStake, others] = partition(unseen, (id) => isAtStake(this.notes.of(id)));
+    const filledIn = [...others.filter((id) => this.notes.of(id).use === "sent"), ...atStake];
     if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);

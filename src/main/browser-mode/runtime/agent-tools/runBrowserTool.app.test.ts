@@ -263,7 +263,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   const begun = Object(await ask("browser_new_tab", { begins: "whereLeft", isBehind: true }, caller));
   onTestFinished(() => Promise.all([begun.pageId, pageId].map((id) => browser.closePage(id))).then(() => {}));
   if (begun.pageId === pageId) expect([next, begun.standsSince]).toEqual(["as left", expect.any(Number)]);
-  else await expect.poll(() => browser.evaluate(begun.pageId, "`anew at ${location.pathname}`")).toBe(next);
+  else await expect.poll(() => browser.evaluate(begun.pageId, "'anew at ' + location.pathname")).toBe(next);
   await ask("browser_close_tab", { pageId, ofWork: [pageId], ofKind: [pageId] }).catch(() => {});
   expect((await browser.listPages()).some((page) => page.pageId === pageId)).toBe(stays);
 });

@@ -149,7 +149,8 @@ function onPage<Name extends PageTool>(
     if (!target && !isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
     if (seen && target.isPress) pages.notes.requireStay(pageId, seen);
-    pages.notes.add(pageId, stepOf(params, target, seen));
+    const step = stepOf(params, target, seen);
+    if (step) pages.notes.add(pageId, step);
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
     const act: Act = { isDone: !aim, isBesideWork: isAtStake(pages.notes.of(pageId)) };
