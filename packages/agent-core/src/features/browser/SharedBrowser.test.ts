@@ -100,6 +100,12 @@ test("what a chat has left stays, however often a task runs", async () => {
   expect(closed).toEqual(["new 2"]);
 });
 
+test("an answer that opens tab after tab keeps the last ten", async () => {
+  const { inTurn, closed } = openBrowser("person's");
+  for (let count = 0; count < 12; count++) await inTurn("a")("browser_new_tab");
+  expect(closed).toEqual(["new 1", "new 2"]);
+});
+
 test("whoever closes a further tab goes on in the one before", async () => {
   const { inTurn, asked } = openBrowser("person's");
   const ask = inTurn("a");

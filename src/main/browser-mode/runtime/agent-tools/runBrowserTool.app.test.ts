@@ -268,6 +268,17 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   expect((await browser.listPages()).some((page) => page.pageId === pageId)).toBe(stays);
 });
 
+test("of the tabs in which something is filled in the newest ten stay, and the shop's answers go first", async () => {
+  const { ask, manager } = await onForm();
+  const { browser } = chromium;
+  const ofKind = await Promise.all(Array.from({ length: 12 }, () => browser.createPage()));
+  onTestFinished(() => Promise.all(ofKind.map((id) => browser.closePage(id))).then(() => {}));
+  for (const [place, id] of ofKind.entries()) manager.pages.notes.set(id, { use: place === 11 ? "sent" : "filled" });
+  for (const pageId of ofKind) await ask("browser_close_tab", { pageId, ofWork: [pageId], ofKind }).catch(() => {});
+  const open = (await browser.listPages()).map(({ pageId }) => ofKind.indexOf(pageId));
+  expect(open.filter((place) => place >= 0)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+});
+
 test("an address opens beside what somebody has just typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
     `<input value="as it came"><textarea>as it came</textarea><input type="checkbox"><button>Save</button>${WORKER}`,
