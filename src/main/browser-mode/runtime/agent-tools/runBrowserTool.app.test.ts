@@ -219,7 +219,8 @@ test("a link to a new tab opens in this one, unless the person or the agent has 
 });
 
 test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew at /next", stays: boolean]>([
-  ["look", "", "anew at /shop", false],
+  ["look, count", "", "anew at /shop", false],
+  ["change", "", "as left", false],
   ["press", `<a href="/next">Next</a>`, "anew at /next", false],
   ["type, submit", `<form action="/next" role="search"><input></form>`, "anew at /next", false],
   ["type, submit", `<form action="/next"><input></form>`, "anew at /next", false],
@@ -252,6 +253,8 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   );
   const steps: Record<string, [string, object]> = {
     look: ["browser_get_text", {}],
+    count: ["browser_evaluate", { expression: "document.links.length", seenUrl: "https://shop.test/shop" }],
+    change: ["browser_evaluate", { expression: "document.title = 'Mug'", seenUrl: "https://shop.test/shop" }],
     press: ["browser_click", { elementIndex: html.includes("<input><button") ? 1 : 0 }],
     type: ["browser_type", { elementIndex: 0, text: "Mug", submit: done.endsWith("submit") }],
   };

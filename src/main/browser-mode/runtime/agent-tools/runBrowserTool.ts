@@ -149,7 +149,7 @@ function onPage<Name extends PageTool>(
     if (!target && !isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
     if (seen && target.isPress) pages.notes.requireStay(pageId, seen);
-    const step = stepOf(params, target, seen);
+    const step = seen && stepOf(seen, "text" in params, target.isPress);
     if (step) pages.notes.add(pageId, step);
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
@@ -164,12 +164,11 @@ function onPage<Name extends PageTool>(
   };
 }
 
-/** What a call does in its page, if more than to look. A script of the model's may do anything, ours only look. */
-function stepOf(params: object, target?: Aim, seen?: SeenThing): PageStep | undefined {
-  if (!target) return "expression" in params && "seenUrl" in params && params.seenUrl ? "press" : undefined;
-  if (seen?.shows) return undefined;
-  if ("text" in params) return target.isPress ? "send" : "fill";
-  return seen?.isChoice ? "fill" : "press";
+/** What a press or a text does in its page, if more than to look. */
+function stepOf({ shows, isChoice }: SeenThing, isText: boolean, isPress = false): PageStep | undefined {
+  if (shows) return undefined;
+  if (isText) return isPress ? "send" : "fill";
+  return isChoice ? "fill" : "press";
 }
 
 /** Most pages begin at once. */
@@ -240,10 +239,18 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   }, ACTS),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
-  [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, rule, params: { expression, seenUrl } }) => {
+  [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, pages, rule, params: { expression, seenUrl } }) => {
+    const script = rule.guarded(expression, seenUrl);
+    // Ours are for no page that was seen.
+    if (seenUrl === undefined) return browser.evaluate(pageId, script);
     // A page can read the functions that a script declares, even when that is refused.
-    if (seenUrl !== undefined) await browser.evaluate(pageId, rule.guarded("", seenUrl));
-    return browser.evaluate(pageId, rule.guarded(expression, seenUrl));
+    await browser.evaluate(pageId, rule.guarded("", seenUrl));
+    try {
+      return await browser.evaluateLook(pageId, script);
+    } catch {
+      pages.notes.add(pageId, "press");
+      return browser.evaluate(pageId, script);
+    }
   }, ACTS),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: onPage(async (pageId, scope) => {
     const text = await readText(pageId, scope);

@@ -224,6 +224,13 @@ export class NativeCdpBrowser {
     });
   }
 
+  /** Fails for a script that would change anything, before it does. */
+  evaluateLook(pageId: string, expression: string): Promise<unknown> {
+    return withPageSession(this.connection, pageId, (sessionId) =>
+      evaluateInSession(this.connection, sessionId, { expression, throwOnSideEffect: true }),
+    );
+  }
+
   /** Writes the page's id where an extension can read it. Ours asks the browser, since a page can rewrite this. */
   async setPageIdentity(pageId: string): Promise<void> {
     await this.evaluateQuietly(pageId, pageActionScript("setPageIdentity", pageId));
