@@ -67,7 +67,8 @@ test("each answer begins where its chat has left off, and each run of a task at 
     "navigate new 4",
   ]);
   for (const turn of [1, 2]) await inTurn("task's", turn, { taskId: "task" })("browser_snapshot");
-  expect(asked().filter((step) => step.startsWith("new_tab"))).toEqual(Array(2).fill("new_tab atStart -"));
+  await inTurn("helper's", 1, { parent: { turn: { taskId: "task" } } })("browser_snapshot");
+  expect(asked().filter((step) => step.startsWith("new_tab"))).toEqual(Array(3).fill("new_tab atStart -"));
 });
 
 test("finished work takes its tabs along, but for the latest, and those in which another goes on", async () => {
@@ -119,7 +120,7 @@ test("a sub-agent's tab goes with it, unless it waits for the user", async () =>
   const { inTurn, closed, statuses } = openBrowser("person's");
   for (const status of ["waiting", "completed"]) {
     const over = new AbortController();
-    await inTurn(status, 1, { parent: {}, signal: over.signal })("browser_navigate");
+    await inTurn(status, 1, { parent: { turn: { taskId: null } }, signal: over.signal })("browser_navigate");
     statuses[`${status} 1`] = status;
     over.abort();
   }

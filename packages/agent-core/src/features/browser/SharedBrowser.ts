@@ -8,6 +8,8 @@ import type { AskBrowser } from "./BrowserLine.ts";
 /** Where one answer works. Going on after an approval is part of it. */
 interface Place {
   turn: Turn;
+  /** Or that of a sub-agent which helps one. */
+  isTasks: boolean;
   /** Of the latest run there. */
   signal?: AbortSignal;
   /** The tabs that it has opened: mostly one. */
@@ -39,11 +41,9 @@ const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB,
 /** Of one answer. */
 const MOST_TABS = 10;
 
-const isTasks = ({ turn }: Place) => turn.taskId !== null;
-
 /**
  * The person and the sessions work in one browser. Each answer has a tab of its own there, behind the one in front, and begins
- * where its chat has left off, as the shop is now.
+ * where its chat has left off: as the shop is now, or as it was left where something would be lost.
  */
 export class SharedBrowser {
   #lastCall: Promise<unknown> = Promise.resolve();
@@ -74,7 +74,7 @@ export class SharedBrowser {
       if (tool === BROWSER_TOOLS.NAVIGATE) Object.assign(place, { pageId: place.ownIds.at(-1), begun: undefined });
       if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
         // Each run of a task begins like the first.
-        const begins = tool === BROWSER_TOOLS.NAVIGATE ? "empty" : run.turn.taskId ? "atStart" : "whereLeft";
+        const begins = tool === BROWSER_TOOLS.NAVIGATE ? "empty" : place.isTasks ? "atStart" : "whereLeft";
         const url = begins === "whereLeft" ? lastUrl() : undefined;
         const begun = checked(ChosenTab, await askIn()(BROWSER_TOOLS.NEW_TAB, { isBehind: true, begins, url }));
         if (begun.standsSince === undefined) place.ownIds.push(begun.pageId);
@@ -112,8 +112,9 @@ export class SharedBrowser {
   }
 
   #placeOf(run: ToolRun): Place {
-    const { turn } = run;
-    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, ownIds: [], listedIds: [] };
+    const { turn, parent } = run;
+    const isTasks = (parent ?? run).turn.taskId !== null;
+    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, isTasks, ownIds: [], listedIds: [] };
     this.#places.set(turn.logicalTurnId, place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
@@ -130,7 +131,7 @@ export class SharedBrowser {
       const latest = store.turns.latestOf(turn.sessionId);
       return pageId && !(latest?.logicalTurnId === turn.logicalTurnId && isAtWork(latest));
     });
-    const over = partition(finished, isTasks).flatMap((works) => works.slice(0, -1));
+    const over = partition(finished, (it) => it.isTasks).flatMap((works) => works.slice(0, -1));
     const inUse = difference(places, over).map(({ pageId }) => pageId);
     for (const place of over) if (!place.ownIds.some((id) => inUse.includes(id))) this.#closeTabs(place);
   }
@@ -143,9 +144,8 @@ export class SharedBrowser {
   }
 
   /** What has to stay open is tried again with the next work. */
-  #closeTabs(place: Place): void {
-    const { turn, ownIds } = place;
-    const ofKind = [...this.#places.values()].filter((it) => isTasks(it) === isTasks(place)).flatMap((it) => it.ownIds);
+  #closeTabs({ turn, isTasks, ownIds }: Place): void {
+    const ofKind = [...this.#places.values()].flatMap((it) => (it.isTasks === isTasks ? it.ownIds : []));
     Promise.all(ownIds.map((id) => this.closeTab(id, ownIds, ofKind))).then(
       () => this.#places.delete(turn.logicalTurnId),
       () => {},
