@@ -197,7 +197,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
     const isFillingIn = pages.notes.of(pageId).use === "filling";
-    const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveField(pageId));
+    const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveFields([pageId]));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
     await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId));

@@ -260,12 +260,9 @@ export class NativeCdpBrowser {
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
-  async leaveField(pageId: string): Promise<void> {
-    await this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
-  }
-
-  async leaveFields(): Promise<void> {
-    await Promise.all(this.awakePages.ids().map((pageId) => this.leaveField(pageId)));
+  async leaveFields(pageIds = this.awakePages.ids()): Promise<void> {
+    const leave = (pageId: string) => this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
+    await Promise.all(pageIds.map(leave));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */
