@@ -42,12 +42,10 @@ export const PageInfo = openRecord({
   active: z.boolean(),
   /** The one in which the caller works. */
   isYours: z.boolean().optional(),
-  /** The caller's chat has filled something in there. */
-  holdsYourWork: z.boolean().optional(),
 });
 export type PageInfo = z.infer<typeof PageInfo>;
 
-export const PageContent = PageInfo.pick({ pageId: true, url: true, title: true }).extend({ text: z.string() });
+export const PageContent = PageInfo.omit({ index: true, active: true, isYours: true }).extend({ text: z.string() });
 export type PageContent = z.infer<typeof PageContent>;
 
 /** The point is the element's centre. The index holds until the next snapshot of its page. */

@@ -83,10 +83,6 @@ export class PageNotes {
     return [...this.byPage].filter(([, { chat }]) => chat === this.chat);
   }
 
-  holdsWork(pageId: string): boolean {
-    return this.ofChat().some(([id, note]) => id === pageId && isAtStake(note));
-  }
-
   /** Where the chat has filled something in. Of a tab that has gone it hears once. */
   async tellWork(besides: string): Promise<string> {
     const tabs = await this.browser.listPages();

@@ -257,11 +257,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     return { ...(await scope.pages.describe(pageId)), text };
   }),
   [BROWSER_TOOLS.TABS]: async ({ pages, target }) =>
-    (await pages.list()).map((tab) => ({
-      ...tab,
-      ...(tab.pageId === target.pageId && { isYours: true }),
-      ...(pages.notes.holdsWork(tab.pageId) && { holdsYourWork: true }),
-    })),
+    (await pages.list()).map((tab) => (tab.pageId === target.pageId ? { ...tab, isYours: true } : tab)),
   async [BROWSER_TOOLS.NEW_TAB]({ manager, target, pages, rule, params: { url, isBehind, begins } }) {
     if (!begins) return pages.openInNewTab(url ? rule.openable(url) : "about:blank", isBehind);
     const startUrl = begins === "atStart" ? manager.startPageOf(target) : "about:blank";
