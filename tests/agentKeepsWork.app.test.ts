@@ -113,6 +113,7 @@ test("what is filled in stays for the chat's next message, which begins anew whe
 
   await browser.createPage(`${SHOP}/listing?own`);
   await goTo("/listing?own");
+  expect(await ask({}, "to")).toContain("was loaded at");
   await ask(form, "to", "type Title=Cup");
   expect(await ask(form, "look")).toContain('"value":"Cup"');
   await browser.closePage((await findPage(browser, "/listing?own")).pageId);

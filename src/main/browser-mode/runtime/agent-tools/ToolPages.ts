@@ -1,6 +1,7 @@
 import {
   type BrowserParams,
   type BrowserResult,
+  type ChosenTab,
   isAgentBrowsableUrl,
   type PageInfo,
   type RuntimeTarget,
@@ -118,12 +119,7 @@ export class ToolPages {
     if (left && shown && (shown.id === left.id || !this.livePages.hadInFront.has(pageId))) {
       const { use, isSpared } = await this.notes.spare(pageId);
       // What a script has made has no address of its own.
-      if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) {
-        // Behind a dialog it can't tell.
-        const { open } = await this.browser.dialogs.watch(pageId);
-        const loadedAt = open ? 0 : await this.browser.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
-        return { pageId, standsSince: Number(loadedAt) };
-      }
+      if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
     if (url) return this.openInNewTab(url, true);
@@ -132,14 +128,14 @@ export class ToolPages {
   }
 
   /** Without a choice to the one in front. */
-  async switchTo(choice: BrowserParams<"browser_switch_tab">): Promise<{ pageId: string }> {
+  async switchTo(choice: BrowserParams<"browser_switch_tab">): Promise<ChosenTab> {
     const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
     if (!choice.isBehind) {
       await this.browser.activatePage(pageId);
       this.livePages.activePageRegistry.set(this.storeKey, pageId);
     }
     await this.notes.spare(pageId);
-    return { pageId };
+    return this.asItStands(pageId);
   }
 
   /** Without a choice the last one. */
@@ -176,6 +172,13 @@ export class ToolPages {
       this.browser.uncover(inFront, opened).catch(() => {});
     });
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
+  }
+
+  private async asItStands(pageId: string): Promise<ChosenTab> {
+    // Behind a dialog it can't tell.
+    const { open } = await this.browser.dialogs.watch(pageId);
+    const loadedAt = open ? 0 : await this.browser.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
+    return { pageId, standsSince: Number(loadedAt) };
   }
 
   private async find({ pageId, index }: BrowserParams<"browser_close_tab">): Promise<PageInfo | undefined> {

@@ -173,7 +173,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
     await ask("browser_new_tab", { begins: "whereLeft", isBehind: true }, { ...DIRECT, sessionId: "new" }),
   );
   expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
-  expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
+  expect(await ask("browser_switch_tab", { isBehind: true }, own)).toMatchObject({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));
   expect(tabs.filter(({ active }: { active: boolean }) => active)).toMatchObject([{ pageId: inFront }]);
   expect(tabs.filter(({ isYours }: { isYours?: boolean }) => isYours)).toMatchObject([{ pageId }]);
