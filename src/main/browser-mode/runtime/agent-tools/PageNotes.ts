@@ -5,10 +5,9 @@ import { refuse } from "./BrowserToolError.ts";
 
 /**
  * What the agent has done in a page since that came by its address: it has only looked, or pressed something, or filled
- * something in (typed, ticked or chosen). That came last ("filling"), or it has pressed something since ("filled"), or the
- * shop has answered with an address, which shows it all again ("sent").
+ * something in (typed, ticked or chosen). That came last ("filling"), or it has pressed something since ("filled").
  */
-type PageUse = "looked" | "pressed" | "filling" | "filled" | "sent";
+type PageUse = "looked" | "pressed" | "filling" | "filled";
 /** What the agent does there, beyond looking, or how the next page has come. */
 export type PageStep = "press" | "fill" | "send" | DocumentWay;
 
@@ -27,17 +26,15 @@ export interface PageNote {
 export const isAtStake = ({ use }: PageNote) => use === "filling" || use === "filled";
 
 function change(note: PageNote, step: PageStep): void {
-  const isFilledIn = isAtStake(note) || note.use === "sent";
   const after: Record<PageStep, PageUse> = {
-    press: isFilledIn ? "filled" : "pressed",
+    press: isAtStake(note) ? "filled" : "pressed",
     fill: "filling",
     send: "filled",
     address: "looked",
     form: note.use,
-    redirect: isFilledIn ? "sent" : "looked",
   };
   note.use = after[step];
-  note.isSpared &&= step !== "address" && step !== "redirect";
+  note.isSpared &&= step !== "address";
 }
 
 /** One for each page that the agent works in, as the caller's chat finds them. */

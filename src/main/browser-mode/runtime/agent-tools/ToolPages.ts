@@ -7,7 +7,6 @@ import {
   type RuntimeTarget,
   runtimeStoreKey,
 } from "@korvane/protocol";
-import { partition } from "es-toolkit";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
@@ -147,8 +146,7 @@ export class ToolPages {
     const isVisited = (id: string) => this.livePages.hadInFront.has(id);
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
-    const [atStake, others] = partition(unseen, (id) => isAtStake(this.notes.of(id)));
-    const filledIn = [...others.filter((id) => this.notes.of(id).use === "sent"), ...atStake];
+    const filledIn = unseen.filter((id) => isAtStake(this.notes.of(id)));
     if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);

@@ -236,7 +236,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
     true,
   ],
   ["type, submit", `<form method="post" action="/next"><input></form>`, "as left", true],
-  ["type, submit", `<form method="post" action="/led"><input></form>`, "anew at /next", true],
+  ["type, submit", `<form method="post" action="/led"><input></form>`, "anew at /next", false],
   [
     "press, look",
     `<button onclick="location = window.URL.createObjectURL(new Blob(['4711']))">Label</button>`,
@@ -271,15 +271,15 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   expect((await browser.listPages()).some((page) => page.pageId === pageId)).toBe(stays);
 });
 
-test("of the tabs in which something is filled in the newest ten stay, and the shop's answers go first", async () => {
+test("of the tabs in which something is filled in the newest ten stay", async () => {
   const { ask, manager } = await onForm();
   const { browser } = chromium;
   const ofKind = await Promise.all(Array.from({ length: 12 }, () => browser.createPage()));
   onTestFinished(() => Promise.all(ofKind.map((id) => browser.closePage(id))).then(() => {}));
-  for (const [place, id] of ofKind.entries()) manager.pages.notes.set(id, { use: place === 11 ? "sent" : "filled" });
+  for (const id of ofKind) manager.pages.notes.set(id, { use: "filled" });
   for (const pageId of ofKind) await ask("browser_close_tab", { pageId, ofWork: [pageId], ofKind }).catch(() => {});
   const open = (await browser.listPages()).map(({ pageId }) => ofKind.indexOf(pageId));
-  expect(open.filter((place) => place >= 0)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+  expect(open.filter((place) => place >= 0)).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11]);
 });
 
 test("an address opens beside what somebody has just typed, and over anything else, and that tab isn't closed", async () => {
