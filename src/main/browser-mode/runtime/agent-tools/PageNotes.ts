@@ -20,6 +20,8 @@ export interface PageNote {
   left?: Promise<HistoryEntry | undefined>;
   /** Something is filled in from before, or by the person. The first press that would lead away is refused. */
   isSpared?: boolean;
+  /** The chat has been refused one since it filled something in. A shop may be one page for all that it shows. */
+  isWarned?: boolean;
 }
 
 /** It would be lost with the page. */
@@ -35,6 +37,7 @@ function change(note: PageNote, step: PageStep): void {
   };
   note.use = after[step];
   note.isSpared &&= step !== "address";
+  note.isWarned &&= note.use === "filled";
 }
 
 /** One for each page that the agent works in, as the caller's chat finds them. */
@@ -102,7 +105,8 @@ export class PageNotes {
     const note = this.of(pageId);
     // A page that waits for an answer can't tell.
     const { open } = await this.browser.dialogs.watch(pageId);
-    note.isSpared = isAtStake(note) || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
+    const isAgents = isAtStake(note) && !note.isWarned;
+    note.isSpared = isAgents || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
     return note;
   }
 
@@ -110,8 +114,9 @@ export class PageNotes {
   requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
     const note = this.of(pageId);
     if (!note.isSpared || !shows || shows === "part") return;
-    note.isSpared = false;
-    const ways = "open that by its address, which takes another tab, or press again to go on from here";
+    Object.assign(note, { isSpared: false, isWarned: true });
+    const ways =
+      "press again if it is a part of that, or done with; else open it by its address, which takes another tab";
     refuse(`nothing was pressed: it leads to ${url}, and something is filled in here; ${ways}`);
   }
 }

@@ -118,7 +118,7 @@ export class ToolPages {
     if (left && shown && (shown.id === left.id || !this.livePages.hadInFront.has(pageId))) {
       const { use, isSpared } = await this.notes.spare(pageId);
       // What a script has made has no address of its own.
-      if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
+      if (isSpared || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
     if (url) return this.openInNewTab(url, true);

@@ -271,6 +271,26 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   expect((await browser.listPages()).some((page) => page.pageId === pageId)).toBe(stays);
 });
 
+test("in a shop that is one page for all, a link is refused once for what was filled in before", async () => {
+  const { ask } = await onForm(
+    `<input><a href="/orders" onclick="history.pushState(0, '', '?next'); return false">Orders</a>`,
+  );
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const say = async (...steps: ["browser_click" | "browser_type", object][]) => {
+    await ask("browser_switch_tab", { pageId, isBehind: true });
+    await ask("browser_snapshot");
+    for (const [tool, params] of steps) await ask(tool, params);
+  };
+  const fillIn: ["browser_type", object] = ["browser_type", { elementIndex: 0, text: "12" }];
+  const press: ["browser_click", object] = ["browser_click", { elementIndex: 1 }];
+  for (const _ of ["one price", "the next"]) {
+    await say(fillIn);
+    await expect(say(press)).rejects.toThrow("nothing was pressed");
+    await say(press);
+    await say(press);
+  }
+});
+
 test("of the tabs in which something is filled in the newest ten stay", async () => {
   const { ask, manager } = await onForm();
   const { browser } = chromium;
