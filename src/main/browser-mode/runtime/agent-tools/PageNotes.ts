@@ -5,11 +5,12 @@ import { refuse } from "./BrowserToolError.ts";
 
 /**
  * What the agent has done in a page since that came by its address: it has only looked, or pressed something, or filled
- * something in (typed, ticked or chosen). That came last ("filling"), or it has pressed something since ("filled").
+ * something in. That came last ("filling"), or it has pressed something since ("filled"). A tick or a choice belongs to what is
+ * typed there. Alone it mostly filters a list.
  */
 type PageUse = "looked" | "pressed" | "filling" | "filled";
 /** What the agent does there, beyond looking, or how the next page has come. */
-export type PageStep = "press" | "fill" | "send" | DocumentWay;
+export type PageStep = "press" | "choose" | "fill" | "send" | DocumentWay;
 
 /** It outlasts the tab, so that the chat can hear what has gone with that. */
 export interface PageNote {
@@ -30,6 +31,7 @@ export const isAtStake = ({ use }: PageNote) => use === "filling" || use === "fi
 function change(note: PageNote, step: PageStep): void {
   const after: Record<PageStep, PageUse> = {
     press: isAtStake(note) ? "filled" : "pressed",
+    choose: isAtStake(note) ? "filling" : "pressed",
     fill: "filling",
     send: "filled",
     address: "looked",

@@ -227,7 +227,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   ["press", "<button>Approve</button>", "as left", false],
   ["press", `<form method="post" action="/led"><button>Approve</button></form>`, "anew at /next", false],
   ["type", "<input>", "as left", true],
-  ["press", `<input type="checkbox">`, "as left", true],
+  ["press", `<input type="checkbox">`, "as left", false],
   ["type, press", "<input><button>Add a variant</button>", "as left", true],
   [
     "type, press",
