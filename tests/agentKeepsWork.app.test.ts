@@ -116,6 +116,11 @@ test("what is filled in stays for the chat's next message, which begins anew whe
   expect(await ask({}, "to")).toContain("was loaded at");
   await ask(form, "to", "type Title=Cup");
   expect(await ask(form, "look")).toContain('"value":"Cup"');
+  const own = await findPage(browser, "/listing?own");
+  await own.evaluate(() => location.assign("/order/99"));
+  await expect.poll(own.text).toContain("Returns");
+  expect(await ask(form, "look")).toContain("/listing?own, closed by now");
+  await ask(form, "type Title=Cap");
   await browser.closePage((await findPage(browser, "/listing?own")).pageId);
   expect(await ask(form, "look")).toContain("closed by now");
 

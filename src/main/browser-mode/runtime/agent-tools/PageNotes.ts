@@ -49,6 +49,7 @@ export class PageNotes {
   constructor(
     private readonly browser: NativeCdpBrowser,
     private readonly byPage: Map<string, PageNote>,
+    private readonly hadInFront: Set<string>,
     caller: RuntimeTarget,
   ) {
     this.chat = `${runtimeStoreKey(caller)} ${caller.sessionId}`;
@@ -89,15 +90,24 @@ export class PageNotes {
     return this.ofChat().some(([id, note]) => id === pageId && isAtStake(note));
   }
 
-  /** Where the chat has filled something in. Of a tab that has gone it hears once. */
+  /**
+   * What the tab shows, if that is the page that the agent has left. Only where the person has been, somebody else can have gone
+   * on. A page may do so by itself.
+   */
+  async shownAsLeft(pageId: string, note?: PageNote): Promise<HistoryEntry | undefined> {
+    const left = await note?.left;
+    const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
+    return shown?.id === left?.id || !this.hadInFront.has(pageId) ? shown : undefined;
+  }
+
+  /** Where the chat has filled something in. Of what has gone it hears once. */
   async tellWork(besides: string): Promise<string> {
-    const tabs = await this.browser.listPages();
     const works = this.ofChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
-    const told = works.map(async ([id, { left }]) => {
-      const tab = tabs.find(({ pageId }) => pageId === id);
-      if (!tab) this.byPage.delete(id);
-      const { title, url } = tab ?? (await left) ?? {};
-      return `${title} (${url}${tab ? "" : ", closed by now"})`;
+    const told = works.map(async ([id, note]) => {
+      const shown = await this.shownAsLeft(id, note);
+      if (!shown) this.byPage.delete(id);
+      const { title, url } = shown ?? (await note.left) ?? {};
+      return `${title} (${url}${shown ? "" : ", closed by now"})`;
     });
     return (await Promise.all(told)).join(", ");
   }

@@ -35,7 +35,7 @@ export class ToolPages {
     private readonly onOpened: (pageId: string) => void,
   ) {
     this.storeKey = runtimeStoreKey(target);
-    this.notes = new PageNotes(browser, livePages.notes, target);
+    this.notes = new PageNotes(browser, livePages.notes, livePages.hadInFront, target);
   }
 
   /** The active one is in front. */
@@ -113,9 +113,7 @@ export class ToolPages {
   async goOn(lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
     const [pageId = "", note] = this.notes.ofChat().at(-1) ?? [];
     const left = await note?.left;
-    const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
-    // Only where the person has been, somebody else can have gone on. A page may do so by itself.
-    if (left && shown && (shown.id === left.id || !this.livePages.hadInFront.has(pageId))) {
+    if (left && (await this.notes.shownAsLeft(pageId, note))) {
       const { use, isSpared } = await this.notes.spare(pageId);
       // What a script has made has no address of its own.
       if (isSpared || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
