@@ -93,8 +93,8 @@ export class SharedBrowser {
       const chosen = check(ChosenTab, answer);
       if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
       place.pageId = chosen.value.pageId;
-      if (tool === BROWSER_TOOLS.SWITCH_TAB) place.begun = chosen.value;
-      else place.ownIds.push(place.pageId);
+      if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
+      else if (!place.ownIds.includes(place.pageId)) place.begun = chosen.value;
       // Whoever fills in page after page gets a new tab for each.
       for (const id of place.ownIds.splice(0, place.ownIds.length - MOST_TABS))
         this.closeTab(id, [id], []).catch(() => {});
