@@ -121,7 +121,7 @@ test("what is filled in stays for the chat's next message, which begins anew whe
   await expect.poll(own.text).toContain("Returns");
   expect(await ask(form, "look")).toContain("/listing?own, closed by now");
   await ask(form, "type Title=Cap");
-  await browser.closePage((await findPage(browser, "/listing?own")).pageId);
+  for (const { pageId, url } of await browser.listPages()) if (url.endsWith("?own")) await browser.closePage(pageId);
   expect(await ask(form, "look")).toContain("closed by now");
 
   const control = (resource: string, action: string, params: object) =>
