@@ -113,9 +113,15 @@ test("what is filled in stays for the chat's next message, which begins anew whe
 
   await browser.createPage(`${SHOP}/listing?own`);
   await goTo("/listing?own");
+  expect(await ask({}, "to")).toContain("was loaded at");
   await ask(form, "to", "type Title=Cup");
   expect(await ask(form, "look")).toContain('"value":"Cup"');
-  await browser.closePage((await findPage(browser, "/listing?own")).pageId);
+  const own = await findPage(browser, "/listing?own");
+  await own.evaluate(() => location.assign("/order/99"));
+  await expect.poll(own.text).toContain("Returns");
+  expect(await ask(form, "look")).toContain("/listing?own, closed by now");
+  await ask(form, "type Title=Cap");
+  for (const { pageId, url } of await browser.listPages()) if (url.endsWith("?own")) await browser.closePage(pageId);
   expect(await ask(form, "look")).toContain("closed by now");
 
   const control = (resource: string, action: string, params: object) =>

@@ -99,7 +99,7 @@ export const SeenThing = openRecord({
   shows: z.enum(["part", "page", "search"]).optional(),
   /** Of a link. */
   url: z.string().optional(),
-  /** A press ticks or chooses it. */
+  /** It is ticked, or something is chosen there. */
   isChoice: z.boolean().optional(),
 });
 export type SeenThing = z.infer<typeof SeenThing>;

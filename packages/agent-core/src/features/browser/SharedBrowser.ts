@@ -16,7 +16,7 @@ interface Place {
   ownIds: string[];
   /** Where it works: in the last of its own, unless it has gone to another. */
   pageId?: string;
-  /** How it has begun, until the session has heard that. */
+  /** How it has begun there, until the session has heard that. */
   begun?: ChosenTab;
   /** Behind the places in the last list that the session saw. Tabs come and go, and a place is soon another tab's. */
   listedIds: string[];
@@ -94,6 +94,7 @@ export class SharedBrowser {
       if (!CHOOSING_TOOLS.includes(tool) || !chosen.ok) return answer;
       place.pageId = chosen.value.pageId;
       if (tool !== BROWSER_TOOLS.SWITCH_TAB) place.ownIds.push(place.pageId);
+      else if (!place.ownIds.includes(place.pageId)) place.begun = chosen.value;
       // Whoever fills in page after page gets a new tab for each.
       for (const id of place.ownIds.splice(0, place.ownIds.length - MOST_TABS))
         this.closeTab(id, [id], []).catch(() => {});

@@ -5,12 +5,12 @@ import { refuse } from "./BrowserToolError.ts";
 
 /**
  * What the agent has done in a page since that came by its address: it has only looked, or pressed something, or filled
- * something in (typed, ticked or chosen). That came last ("filling"), or it has pressed something since ("filled"), or the
- * shop has answered with an address, which shows it all again ("sent").
+ * something in. That came last ("filling"), or it has pressed something since ("filled"). A tick or a choice belongs to what is
+ * typed there. Alone it mostly filters a list.
  */
-type PageUse = "looked" | "pressed" | "filling" | "filled" | "sent";
+type PageUse = "looked" | "pressed" | "filling" | "filled";
 /** What the agent does there, beyond looking, or how the next page has come. */
-export type PageStep = "press" | "fill" | "send" | DocumentWay;
+export type PageStep = "press" | "choose" | "fill" | "send" | DocumentWay;
 
 /** It outlasts the tab, so that the chat can hear what has gone with that. */
 export interface PageNote {
@@ -21,23 +21,25 @@ export interface PageNote {
   left?: Promise<HistoryEntry | undefined>;
   /** Something is filled in from before, or by the person. The first press that would lead away is refused. */
   isSpared?: boolean;
+  /** The chat has been refused one since it filled something in. A shop may be one page for all that it shows. */
+  isWarned?: boolean;
 }
 
 /** It would be lost with the page. */
 export const isAtStake = ({ use }: PageNote) => use === "filling" || use === "filled";
 
 function change(note: PageNote, step: PageStep): void {
-  const isFilledIn = isAtStake(note) || note.use === "sent";
   const after: Record<PageStep, PageUse> = {
-    press: isFilledIn ? "filled" : "pressed",
+    press: isAtStake(note) ? "filled" : "pressed",
+    choose: isAtStake(note) ? "filling" : "pressed",
     fill: "filling",
     send: "filled",
     address: "looked",
     form: note.use,
-    redirect: isFilledIn ? "sent" : "looked",
   };
   note.use = after[step];
-  note.isSpared &&= step !== "address" && step !== "redirect";
+  note.isSpared &&= step !== "address";
+  note.isWarned &&= note.use === "filled";
 }
 
 /** One for each page that the agent works in, as the caller's chat finds them. */
@@ -47,6 +49,7 @@ export class PageNotes {
   constructor(
     private readonly browser: NativeCdpBrowser,
     private readonly byPage: Map<string, PageNote>,
+    private readonly hadInFront: Set<string>,
     caller: RuntimeTarget,
   ) {
     this.chat = `${runtimeStoreKey(caller)} ${caller.sessionId}`;
@@ -83,15 +86,24 @@ export class PageNotes {
     return [...this.byPage].filter(([, { chat }]) => chat === this.chat);
   }
 
-  /** Where the chat has filled something in. Of a tab that has gone it hears once. */
+  /**
+   * What the tab shows, if that is the page that the agent has left. Only where the person has been, somebody else can have gone
+   * on. A page may do so by itself.
+   */
+  async shownAsLeft(pageId: string, note?: PageNote): Promise<HistoryEntry | undefined> {
+    const left = await note?.left;
+    const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
+    return shown?.id === left?.id || !this.hadInFront.has(pageId) ? shown : undefined;
+  }
+
+  /** Where the chat has filled something in. Of what has gone it hears once. */
   async tellWork(besides: string): Promise<string> {
-    const tabs = await this.browser.listPages();
     const works = this.ofChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
-    const told = works.map(async ([id, { left }]) => {
-      const tab = tabs.find(({ pageId }) => pageId === id);
-      if (!tab) this.byPage.delete(id);
-      const { title, url } = tab ?? (await left) ?? {};
-      return `${title} (${url}${tab ? "" : ", closed by now"})`;
+    const told = works.map(async ([id, note]) => {
+      const shown = await this.shownAsLeft(id, note);
+      if (!shown) this.byPage.delete(id);
+      const { title, url } = shown ?? (await note.left) ?? {};
+      return `${title} (${url}${shown ? "" : ", closed by now"})`;
     });
     return (await Promise.all(told)).join(", ");
   }
@@ -101,7 +113,8 @@ export class PageNotes {
     const note = this.of(pageId);
     // A page that waits for an answer can't tell.
     const { open } = await this.browser.dialogs.watch(pageId);
-    note.isSpared = isAtStake(note) || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
+    const isAgents = isAtStake(note) && !note.isWarned;
+    note.isSpared = isAgents || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
     return note;
   }
 
@@ -109,8 +122,9 @@ export class PageNotes {
   requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
     const note = this.of(pageId);
     if (!note.isSpared || !shows || shows === "part") return;
-    note.isSpared = false;
-    const ways = "open that by its address, which takes another tab, or press again to go on from here";
+    Object.assign(note, { isSpared: false, isWarned: true });
+    const ways =
+      "press again if it is a part of that, or done with; else open it by its address, which takes another tab";
     refuse(`nothing was pressed: it leads to ${url}, and something is filled in here; ${ways}`);
   }
 }

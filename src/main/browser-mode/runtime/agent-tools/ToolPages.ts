@@ -1,12 +1,12 @@
 import {
   type BrowserParams,
   type BrowserResult,
+  type ChosenTab,
   isAgentBrowsableUrl,
   type PageInfo,
   type RuntimeTarget,
   runtimeStoreKey,
 } from "@korvane/protocol";
-import { partition } from "es-toolkit";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
@@ -35,7 +35,7 @@ export class ToolPages {
     private readonly onOpened: (pageId: string) => void,
   ) {
     this.storeKey = runtimeStoreKey(target);
-    this.notes = new PageNotes(browser, livePages.notes, target);
+    this.notes = new PageNotes(browser, livePages.notes, livePages.hadInFront, target);
   }
 
   /** The active one is in front. */
@@ -113,17 +113,10 @@ export class ToolPages {
   async goOn(lastUrl: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
     const [pageId = "", note] = this.notes.ofChat().at(-1) ?? [];
     const left = await note?.left;
-    const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
-    // Only where the person has been, somebody else can have gone on. A page may do so by itself.
-    if (left && shown && (shown.id === left.id || !this.livePages.hadInFront.has(pageId))) {
+    if (left && (await this.notes.shownAsLeft(pageId, note))) {
       const { use, isSpared } = await this.notes.spare(pageId);
       // What a script has made has no address of its own.
-      if (isSpared || use === "pressed" || !isAgentBrowsableUrl(left.url)) {
-        // Behind a dialog it can't tell.
-        const { open } = await this.browser.dialogs.watch(pageId);
-        const loadedAt = open ? 0 : await this.browser.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
-        return { pageId, standsSince: Number(loadedAt) };
-      }
+      if (isSpared || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
     if (url) return this.openInNewTab(url, true);
@@ -132,14 +125,14 @@ export class ToolPages {
   }
 
   /** Without a choice to the one in front. */
-  async switchTo(choice: BrowserParams<"browser_switch_tab">): Promise<{ pageId: string }> {
+  async switchTo(choice: BrowserParams<"browser_switch_tab">): Promise<ChosenTab> {
     const { pageId } = (await this.find(choice)) ?? refuse(`tab index ${choice.index} out of range`);
     if (!choice.isBehind) {
       await this.browser.activatePage(pageId);
       this.livePages.activePageRegistry.set(this.storeKey, pageId);
     }
     await this.notes.spare(pageId);
-    return { pageId };
+    return this.asItStands(pageId);
   }
 
   /** Without a choice the last one. */
@@ -151,8 +144,7 @@ export class ToolPages {
     const isVisited = (id: string) => this.livePages.hadInFront.has(id);
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
-    const [atStake, others] = partition(unseen, (id) => isAtStake(this.notes.of(id)));
-    const filledIn = [...others.filter((id) => this.notes.of(id).use === "sent"), ...atStake];
+    const filledIn = unseen.filter((id) => isAtStake(this.notes.of(id)));
     if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);
@@ -176,6 +168,13 @@ export class ToolPages {
       this.browser.uncover(inFront, opened).catch(() => {});
     });
     return work().finally(() => setTimeout(stop, OPENS_WITHIN_MS).unref());
+  }
+
+  private async asItStands(pageId: string): Promise<ChosenTab> {
+    // Behind a dialog it can't tell.
+    const { open } = await this.browser.dialogs.watch(pageId);
+    const loadedAt = open ? 0 : await this.browser.evaluateQuietly(pageId, "performance.timeOrigin").catch(() => 0);
+    return { pageId, standsSince: Number(loadedAt) };
   }
 
   private async find({ pageId, index }: BrowserParams<"browser_close_tab">): Promise<PageInfo | undefined> {

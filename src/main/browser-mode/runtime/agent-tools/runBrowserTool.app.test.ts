@@ -173,7 +173,7 @@ test("a caller works in its own tab behind the others, and hears when it has gon
     await ask("browser_new_tab", { begins: "whereLeft", isBehind: true }, { ...DIRECT, sessionId: "new" }),
   );
   expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
-  expect(await ask("browser_switch_tab", { isBehind: true }, own)).toEqual({ pageId: inFront });
+  expect(await ask("browser_switch_tab", { isBehind: true }, own)).toMatchObject({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));
   expect(tabs.filter(({ active }: { active: boolean }) => active)).toMatchObject([{ pageId: inFront }]);
   expect(tabs.filter(({ isYours }: { isYours?: boolean }) => isYours)).toMatchObject([{ pageId }]);
@@ -227,7 +227,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   ["press", "<button>Approve</button>", "as left", false],
   ["press", `<form method="post" action="/led"><button>Approve</button></form>`, "anew at /next", false],
   ["type", "<input>", "as left", true],
-  ["press", `<input type="checkbox">`, "as left", true],
+  ["press", `<input type="checkbox">`, "as left", false],
   ["type, press", "<input><button>Add a variant</button>", "as left", true],
   [
     "type, press",
@@ -236,7 +236,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
     true,
   ],
   ["type, submit", `<form method="post" action="/next"><input></form>`, "as left", true],
-  ["type, submit", `<form method="post" action="/led"><input></form>`, "anew at /next", true],
+  ["type, submit", `<form method="post" action="/led"><input></form>`, "anew at /next", false],
   [
     "press, look",
     `<button onclick="location = window.URL.createObjectURL(new Blob(['4711']))">Label</button>`,
@@ -271,15 +271,35 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   expect((await browser.listPages()).some((page) => page.pageId === pageId)).toBe(stays);
 });
 
-test("of the tabs in which something is filled in the newest ten stay, and the shop's answers go first", async () => {
+test("in a shop that is one page for all, a link is refused once for what was filled in before", async () => {
+  const { ask } = await onForm(
+    `<input><a href="/orders" onclick="history.pushState(0, '', '?next'); return false">Orders</a>`,
+  );
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const say = async (...steps: ["browser_click" | "browser_type", object][]) => {
+    await ask("browser_switch_tab", { pageId, isBehind: true });
+    await ask("browser_snapshot");
+    for (const [tool, params] of steps) await ask(tool, params);
+  };
+  const fillIn: ["browser_type", object] = ["browser_type", { elementIndex: 0, text: "12" }];
+  const press: ["browser_click", object] = ["browser_click", { elementIndex: 1 }];
+  for (const _ of ["one price", "the next"]) {
+    await say(fillIn);
+    await expect(say(press)).rejects.toThrow("nothing was pressed");
+    await say(press);
+    await say(press);
+  }
+});
+
+test("of the tabs in which something is filled in the newest ten stay", async () => {
   const { ask, manager } = await onForm();
   const { browser } = chromium;
   const ofKind = await Promise.all(Array.from({ length: 12 }, () => browser.createPage()));
   onTestFinished(() => Promise.all(ofKind.map((id) => browser.closePage(id))).then(() => {}));
-  for (const [place, id] of ofKind.entries()) manager.pages.notes.set(id, { use: place === 11 ? "sent" : "filled" });
+  for (const id of ofKind) manager.pages.notes.set(id, { use: "filled" });
   for (const pageId of ofKind) await ask("browser_close_tab", { pageId, ofWork: [pageId], ofKind }).catch(() => {});
   const open = (await browser.listPages()).map(({ pageId }) => ofKind.indexOf(pageId));
-  expect(open.filter((place) => place >= 0)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+  expect(open.filter((place) => place >= 0)).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11]);
 });
 
 test("an address opens beside what somebody has just typed, and over anything else, and that tab isn't closed", async () => {

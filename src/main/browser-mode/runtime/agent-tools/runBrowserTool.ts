@@ -167,8 +167,9 @@ function onPage<Name extends PageTool>(
 /** What a press or a text does in its page, if more than to look. */
 function stepOf({ shows, isChoice }: SeenThing, isText: boolean, isPress = false): PageStep | undefined {
   if (shows) return undefined;
+  if (isChoice) return "choose";
   if (isText) return isPress ? "send" : "fill";
-  return isChoice ? "fill" : "press";
+  return "press";
 }
 
 /** Most pages begin at once. */

@@ -26,8 +26,8 @@ const UNTIL_IDLE = `(async () => {
   await scheduler.postTask(() => {}, { priority: "background" });
 })()`;
 
-/** By its address, as the answer to a form, or by the address to which such an answer has led. */
-export type DocumentWay = "address" | "form" | "redirect";
+/** By its address, also where a form's answer has led there, or as that answer. */
+export type DocumentWay = "address" | "form";
 
 /**
  * Until a page has fetched what an act of the agent asked for, it shows what was there before: the figures of another month
@@ -81,12 +81,11 @@ export class PageRequests {
     let way: DocumentWay = "address";
     const isBusy = () => coming !== undefined || underWay.size > 0;
     const removals = [
-      connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type, ...sent }, source) => {
+      connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type, request }, source) => {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
         if (requestId === loaderId && frameId === pageId) {
           coming = requestId;
-          const isAnswer = sent.redirectResponse !== undefined && way !== "address";
-          way = fieldsOf(sent.request).method !== "GET" ? "form" : isAnswer ? "redirect" : "address";
+          way = fieldsOf(request).method === "GET" ? "address" : "form";
         }
         // The end of another site's frame, or of a worker's script, which has no loader, is told elsewhere. A look reads neither.
         else if (loaderId && requestId !== loaderId) underWay.add(requestId);

@@ -6,7 +6,7 @@ const DRAWN_OPTIONS =
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}`;
 /** They may save at once what is ticked. */
 const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
-export const CHOICES = `${TICKED}, [role=option]`;
+export const CHOICES = `${TICKED}, [role=option], select`;
 /** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
