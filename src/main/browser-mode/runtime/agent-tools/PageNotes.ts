@@ -19,10 +19,11 @@ export interface PageNote {
   chat?: string;
   /** Where it has left off, once what it did has come. */
   left?: Promise<HistoryEntry | undefined>;
-  /** Something is filled in from before, or by the person. The first press that would lead away is refused. */
-  isSpared?: boolean;
-  /** The chat has been refused one since it filled something in. A shop may be one page for all that it shows. */
-  isWarned?: boolean;
+  /**
+   * Something is filled in from before, or by the person: the first press that would lead away is refused. That is once for
+   * what is filled in, since a shop may be one page for all that it shows.
+   */
+  leaving?: "refused" | "allowed";
 }
 
 /** It would be lost with the page. */
@@ -38,8 +39,7 @@ function change(note: PageNote, step: PageStep): void {
     form: note.use,
   };
   note.use = after[step];
-  note.isSpared &&= step !== "address";
-  note.isWarned &&= note.use === "filled";
+  if (step === "address" || (step === "fill" && note.leaving === "allowed")) note.leaving = undefined;
 }
 
 /** One for each page that the agent works in, as the caller's chat finds them. */
@@ -113,16 +113,16 @@ export class PageNotes {
     const note = this.of(pageId);
     // A page that waits for an answer can't tell.
     const { open } = await this.browser.dialogs.watch(pageId);
-    const isAgents = isAtStake(note) && !note.isWarned;
-    note.isSpared = isAgents || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
+    const isFilledIn = isAtStake(note) || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
+    if (isFilledIn) note.leaving ??= "refused";
     return note;
   }
 
   /** Fails once where a press would lead away from what is filled in. */
   requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
     const note = this.of(pageId);
-    if (!note.isSpared || !shows || shows === "part") return;
-    Object.assign(note, { isSpared: false, isWarned: true });
+    if (note.leaving !== "refused" || !shows || shows === "part") return;
+    note.leaving = "allowed";
     const ways =
       "press again if it is a part of that, or done with; else open it by its address, which takes another tab";
     refuse(`nothing was pressed: it leads to ${url}, and something is filled in here; ${ways}`);

@@ -114,9 +114,9 @@ export class ToolPages {
     const [pageId = "", note] = this.notes.ofChat().at(-1) ?? [];
     const left = await note?.left;
     if (left && (await this.notes.shownAsLeft(pageId, note))) {
-      const { use, isSpared } = await this.notes.spare(pageId);
+      const { use, leaving } = await this.notes.spare(pageId);
       // What a script has made has no address of its own.
-      if (isSpared || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
+      if (leaving || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
     if (url) return this.openInNewTab(url, true);
