@@ -473,12 +473,22 @@ const columnInPlace = `<style>table { position: absolute; top: 9px; border-spaci
 
 const orders = `<ul><li>#17 <button onclick="did.push('#17')">Ship</button><li>#18 <button onclick="did.push('#18')">Ship</button></ul>`;
 const anItem = (name: string) => `<div>${name} <button onclick="did.push('${name}')">Refund</button></div>`;
+const drawnAnew = `<ul>${["#17", "#18"]
+  .map((it) => `<li><b>${it}</b> <button onclick="did.push(this.previousElementSibling.textContent)">Ship</button>`)
+  .join("")}</ul>`;
 const form = `<h1>Order 17</h1><h2>Parcel</h2><table><tr><td>Weight<td><button onclick="did.push('weighed')">Weigh</table>`;
 const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
 
 test.each([
   ["whose number stands in a column that stays in place", columnInPlace, "0", "#17", ["#17"]],
   ["of a form, whose order stands above it", form, "0", "Order 17", ["weighed"]],
+  [
+    "of the next order, which has moved up into its row",
+    drawnAnew,
+    `document.querySelector("b").textContent = "#18", document.querySelector("li + li").remove()`,
+    "#18",
+    ["#18"],
+  ],
   ["whose number has changed there", columnInPlace, "first.textContent = '#16'", undefined, []],
   [
     "of an order that has come since, with the number of another one",
