@@ -476,6 +476,9 @@ const anItem = (name: string) => `<div>${name} <button onclick="did.push('${name
 const drawnAnew = `<ul>${["#17", "#18"]
   .map((it) => `<li><b>${it}</b> <button onclick="did.push(this.previousElementSibling.textContent)">Ship</button>`)
   .join("")}</ul>`;
+const numbered = `<table>${["Mia Wong", "Tom"]
+  .map((it, place) => `<tr><td>${place + 1}<td>${it}<td>1 min ago<td><button onclick="did.push('${it}')">Pay</button>`)
+  .join("")}</table>`;
 const form = `<h1>Order 17</h1><h2>Parcel</h2><table><tr><td>Weight<td><button onclick="did.push('weighed')">Weigh</table>`;
 const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
 
@@ -488,6 +491,13 @@ test.each([
     `document.querySelector("b").textContent = "#18", document.querySelector("li + li").remove()`,
     "#18",
     ["#18"],
+  ],
+  [
+    "of a customer who is named with their place in the list",
+    numbered,
+    "document.querySelector('td:nth-child(3)').textContent = '2 min ago'",
+    "1 Mia Wong",
+    ["Mia Wong"],
   ],
   ["whose number has changed there", columnInPlace, "first.textContent = '#16'", undefined, []],
   [
