@@ -635,6 +635,14 @@ test("what only opens or shows something says so, and what is for searching, but
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
 });
 
+test("a button that sends its form is no look, though it says that it opens a dialog", async () => {
+  const { ask } = await onForm(`<form><button aria-haspopup="dialog">Add to cart</button>
+    <button aria-haspopup="menu" type="button">Size</button></form>`);
+  await ask("browser_snapshot");
+  const shown = [0, 1].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  expect((await Promise.all(shown)).map((it) => Object(it).shows)).toEqual([undefined, "part"]);
+});
+
 test("an entry of a menu is told with the row in which that was opened", async () => {
   const row = (order: string) =>
     `<p>${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
