@@ -72,10 +72,10 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const named = rows.filter(names.length > 0 ? isMeant : saysTheSame);
   // A customer may have two orders, of which one has left the list.
   const namedThen = [seen, ...likesOf(seen, look.elements)].filter((it) => isNamed(it, before, names));
-  const isShared = named.length > 1 || namedThen.some((it) => it !== seen);
+  const isShared = named.length > 1 || namedThen.length > 1;
   const found = isShared ? named.filter(saysTheSame) : named;
   if (found.includes(seen)) return seen;
-  const mayHaveMoved = !isThere || (!isShared && namedThen.length > 0);
+  const mayHaveMoved = !isThere || (!isShared && namedThen.includes(seen));
   return mayHaveMoved && found.length === 1 ? found[0] : undefined;
 }
 
