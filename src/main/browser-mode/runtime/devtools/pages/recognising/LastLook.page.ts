@@ -154,7 +154,10 @@ export class LastLook {
 
 function shownBy(control: Element): SeenThing["shows"] {
   const role = roleOf(control);
+  const { form, type } = control as Partial<HTMLButtonElement>;
   if (control.matches(SEARCHES)) return "search";
+  // It may say that it opens a dialog, and put something into the cart before.
+  if (form && type === "submit") return undefined;
   if (control.matches(OPENS_PART) || role === "tab") return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
