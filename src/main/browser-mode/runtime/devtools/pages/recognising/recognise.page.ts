@@ -20,7 +20,6 @@ interface Look {
   elements: Seen[];
   /** What fields hold since it has filled them in. */
   filledIn: Map<unknown, ReadText[]>;
-  pressed: Set<Element>;
   beside: string;
 }
 
@@ -75,18 +74,9 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const namedThen = [seen, ...likesOf(seen, look.elements)].filter((it) => isNamed(it, before, names));
   const isShared = named.length > 1 || namedThen.length > 1;
   const found = isShared ? named.filter(saysTheSame) : named;
-  if (found.includes(seen)) return mayHoldNext(seen, before, look) ? undefined : seen;
+  if (found.includes(seen)) return seen;
   const mayHaveMoved = !isThere || (!isShared && namedThen.includes(seen));
   return mayHaveMoved && found.length === 1 ? found[0] : undefined;
-}
-
-/** Where only pictures tell some apart, and another one has gone than was pressed, the page has filled their boxes anew. */
-function mayHoldNext(seen: Seen, before: PageReading, { elements, pressed }: Look): boolean {
-  // Some pages act before the press has ended.
-  if (pressed.has(seen.element)) return false;
-  const isLike = (it: Element) => it.localName === seen.element.localName && labelOf(it) === seen.label;
-  const hasGone = [...before.spans.keys()].some((it) => !it.isConnected && !pressed.has(it) && isLike(it));
-  return hasGone && likesOf(seen, elements).some((it) => wordsBeside(it, before) === wordsBeside(seen, before));
 }
 
 const controlsNamed = (label: string) => controlsOnPage().filter((it) => labelOf(it) === label);
