@@ -97,6 +97,24 @@ test("of things that say the same, none is pressed that has come into the place 
   expect(await evaluate("did")).toBe(1);
 });
 
+test.each([
+  [
+    "isn't removed with a third one in its place",
+    "for (; box.nextSibling; box = box.nextSibling) box.firstChild.src = box.nextSibling.firstChild.src",
+    ["red"],
+  ],
+  ["is removed where each keeps its box", "", ["red", "green"]],
+])("of pictures that nothing else tells apart, the second %s", async (_, fillAnew, did) => {
+  const boxes = ["red", "green", "blue"].map(
+    (it) => `<li><img alt="" src="${it}"><button onclick="remove(this.parentElement)">Remove</button></li>`,
+  );
+  const { ask, evaluate } = await onForm(`<ul>${boxes.join("")}</ul><script>did = [];
+    const remove = (box) => { did.push(box.firstChild.getAttribute("src")); ${fillAnew}; box.remove(); }</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex }).catch(() => {});
+  expect(await evaluate("did")).toEqual(did);
+});
+
 test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
   const { ask, evaluate } =
     await onForm(`<style>label input { opacity: 0 } i { padding: 5px; background: white } :checked + i { background: blue }</style>
