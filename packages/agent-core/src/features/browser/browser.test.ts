@@ -271,6 +271,9 @@ test("a yes for a field sends its form and presses nothing else, one for a butto
     { index: 5, role: "textbox", name: "Amount", form: "Refund" },
     { index: 6, role: "button", name: "Refund", submits: "Refund" },
     { index: 7, role: "link", name: "Orders" },
+    { index: 8, role: "textbox", name: "Greeting" },
+    { index: 9, role: "checkbox", name: "Gift wrap" },
+    { index: 10, role: "radio", name: "By air" },
   ];
   const look = { ok: true, result: { ...PAGE, elements } };
   const press = (elementIndex: number): [string, object] => ["bm_click", { elementIndex }];
@@ -291,7 +294,9 @@ test("a yes for a field sends its form and presses nothing else, one for a butto
     await doneOf([press(1), press(2), type(5), press(6)], 1),
     await doneOf([press(1), press(2), type(5), press(6)], 0, { authorizationPreference: "auto_execute" }),
     await doneOf([press(7), press(7)]),
-  ]).toEqual([5, 2, 4, 4, 2]);
+    // Without a form, the page is it.
+    await doneOf([type(8), press(9), press(10), press(2)]),
+  ]).toEqual([5, 2, 4, 4, 2, 3]);
 });
 
 test("in a store, executing automatically presses and fills in unasked, and an address on its site needs no question", async () => {

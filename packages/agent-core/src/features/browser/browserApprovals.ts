@@ -16,6 +16,8 @@ const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
 
 /** They open another page, or another part of this one. */
 const SHOWING_ROLES = ["link", "tab"];
+/** A press fills them in. Without a form, the page is it. */
+const FIELD_ROLES = ["textbox", "searchbox", "combobox", "option", "checkbox", "menuitemcheckbox", "radio", "switch"];
 const MAX_NAME_LENGTH = 80;
 /** Also a dialog's text, which may come to the order only at its end. */
 const MOST_BESIDE = 200;
@@ -129,7 +131,7 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   const beside = seen?.beside || element?.row;
   // It may be all that names its row, such as a colour.
   const held = startOf(element?.value ?? "", MAX_NAME_LENGTH);
-  const isField = isTyped || element?.form !== undefined;
+  const isField = isTyped || element?.form !== undefined || FIELD_ROLES.includes(element?.role ?? "");
   const button = `press ${name || point}`;
   const sentBy = element?.form ?? element?.submits;
   // The next customer's stands on another page, and those of a list may move up when one is done.

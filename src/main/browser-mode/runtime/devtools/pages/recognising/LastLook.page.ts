@@ -29,6 +29,7 @@ export class LastLook {
   beside = "";
   /** What its fields hold since the agent has filled them in. */
   readonly filledIn = new Map<unknown, ReadText[]>();
+  readonly pressed = new Set<Element>();
   /** The field that the agent filled in last. */
   filled: Element | undefined;
   private readonly url = location.href;
@@ -121,6 +122,7 @@ export class LastLook {
     const { name, view } = this.found.meant;
     const { element } = recognise(this.found.meant, this);
     this.pressedAt ??= element.getBoundingClientRect();
+    this.pressed.add(element);
     if (reaches(target, element)) return;
     // Some pages act as the button goes down.
     throw refusal(
@@ -154,7 +156,10 @@ export class LastLook {
 
 function shownBy(control: Element): SeenThing["shows"] {
   const role = roleOf(control);
+  const { form, type } = control as Partial<HTMLButtonElement>;
   if (control.matches(SEARCHES)) return "search";
+  // It may say that it opens a dialog, and put something into the cart before.
+  if (form && type === "submit") return undefined;
   if (control.matches(OPENS_PART) || role === "tab") return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }

@@ -3,8 +3,10 @@ const GAPS = /@?\[\d+|[\]·|\n\t]|, | \/ |___/;
 
 /** The texts by which the agent tells what it means. One that only counts the rows, as "Bullet point 2", tells none apart. */
 export function namesIn(beside: string, place?: number): RegExp[] {
+  // Of "3 Mia Wong", only the number counts the rows.
+  const count = RegExp(`^\\s*${place}\\W?\\s`);
   // Pages write one text in several pieces, or in capitals. The snapshot marks raised cents and what is struck out.
-  const names = beside.split(GAPS).map((name) => name.replace(/[\s^]|~~/g, ""));
+  const names = beside.split(GAPS).map((name) => name.replace(count, "").replace(/[\s^]|~~/g, ""));
   return names.flatMap((name) => {
     if (!name || Number(name.replace(/\D/g, "")) === place) return [];
     const letters = Array.from(name, (letter) =>

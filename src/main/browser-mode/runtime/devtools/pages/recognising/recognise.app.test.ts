@@ -97,6 +97,24 @@ test("of things that say the same, none is pressed that has come into the place 
   expect(await evaluate("did")).toBe(1);
 });
 
+test.each([
+  [
+    "isn't removed with a third one in its place",
+    "for (; box.nextSibling; box = box.nextSibling) box.firstChild.src = box.nextSibling.firstChild.src",
+    ["red"],
+  ],
+  ["is removed where each keeps its box", "", ["red", "green"]],
+])("of pictures that nothing else tells apart, the second %s", async (_, fillAnew, did) => {
+  const boxes = ["red", "green", "blue"].map(
+    (it) => `<li><img alt="" src="${it}"><button onclick="remove(this.parentElement)">Remove</button></li>`,
+  );
+  const { ask, evaluate } = await onForm(`<ul>${boxes.join("")}</ul><script>did = [];
+    const remove = (box) => { did.push(box.firstChild.getAttribute("src")); ${fillAnew}; box.remove(); }</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex }).catch(() => {});
+  expect(await evaluate("did")).toEqual(did);
+});
+
 test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {
   const { ask, evaluate } =
     await onForm(`<style>label input { opacity: 0 } i { padding: 5px; background: white } :checked + i { background: blue }</style>
@@ -473,12 +491,32 @@ const columnInPlace = `<style>table { position: absolute; top: 9px; border-spaci
 
 const orders = `<ul><li>#17 <button onclick="did.push('#17')">Ship</button><li>#18 <button onclick="did.push('#18')">Ship</button></ul>`;
 const anItem = (name: string) => `<div>${name} <button onclick="did.push('${name}')">Refund</button></div>`;
+const drawnAnew = `<ul>${["#17", "#18"]
+  .map((it) => `<li><b>${it}</b> <button onclick="did.push(this.previousElementSibling.textContent)">Ship</button>`)
+  .join("")}</ul>`;
+const numbered = `<table>${["Mia Wong", "Tom"]
+  .map((it, place) => `<tr><td>${place + 1}<td>${it}<td>1 min ago<td><button onclick="did.push('${it}')">Pay</button>`)
+  .join("")}</table>`;
 const form = `<h1>Order 17</h1><h2>Parcel</h2><table><tr><td>Weight<td><button onclick="did.push('weighed')">Weigh</table>`;
 const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
 
 test.each([
   ["whose number stands in a column that stays in place", columnInPlace, "0", "#17", ["#17"]],
   ["of a form, whose order stands above it", form, "0", "Order 17", ["weighed"]],
+  [
+    "of the next order, which has moved up into its row",
+    drawnAnew,
+    `document.querySelector("b").textContent = "#18", document.querySelector("li + li").remove()`,
+    "#18",
+    ["#18"],
+  ],
+  [
+    "of a customer who is named with their place in the list",
+    numbered,
+    "document.querySelector('td:nth-child(3)').textContent = '2 min ago'",
+    "1 Mia Wong",
+    ["Mia Wong"],
+  ],
   ["whose number has changed there", columnInPlace, "first.textContent = '#16'", undefined, []],
   [
     "of an order that has come since, with the number of another one",
@@ -613,6 +651,14 @@ test("what only opens or shows something says so, and what is for searching, but
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
+});
+
+test("a button that sends its form is no look, though it says that it opens a dialog", async () => {
+  const { ask } = await onForm(`<form><button aria-haspopup="dialog">Add to cart</button>
+    <button aria-haspopup="menu" type="button">Size</button></form>`);
+  await ask("browser_snapshot");
+  const shown = [0, 1].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  expect((await Promise.all(shown)).map((it) => Object(it).shows)).toEqual([undefined, "part"]);
 });
 
 test("an entry of a menu is told with the row in which that was opened", async () => {

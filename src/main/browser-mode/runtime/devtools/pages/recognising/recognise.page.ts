@@ -20,6 +20,7 @@ interface Look {
   elements: Seen[];
   /** What fields hold since it has filled them in. */
   filledIn: Map<unknown, ReadText[]>;
+  pressed: Set<Element>;
   beside: string;
 }
 
@@ -72,10 +73,17 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const named = rows.filter(names.length > 0 ? isMeant : saysTheSame);
   // A customer may have two orders, of which one has left the list.
   const namedThen = [seen, ...likesOf(seen, look.elements)].filter((it) => isNamed(it, before, names));
-  const isShared = named.length > 1 || namedThen.some((it) => it !== seen);
+  const isShared = named.length > 1 || namedThen.length > 1;
   const found = isShared ? named.filter(saysTheSame) : named;
+  // Of boxes that only pictures tell apart, another has gone than was pressed: the page has filled the others anew.
+  const wasPressed = ({ element }: Seen) => look.pressed.has(element);
+  const isTwin = (it: Seen) => wordsBeside(it, before) === wordsBeside(seen, before);
+  const hasTwinGone = likesOf(seen, look.elements).some(
+    (it) => !it.element.isConnected && !wasPressed(it) && isTwin(it),
+  );
+  if (seen.row && hasTwinGone && !wasPressed(seen)) return undefined;
   if (found.includes(seen)) return seen;
-  const mayHaveMoved = !isThere || (!isShared && namedThen.length > 0);
+  const mayHaveMoved = !isThere || (!isShared && namedThen.includes(seen));
   return mayHaveMoved && found.length === 1 ? found[0] : undefined;
 }
 
