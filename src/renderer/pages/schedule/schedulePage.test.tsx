@@ -363,19 +363,23 @@ test("a new task needs a name, something to do and a model that can be used", as
   expect(asked("cronTask.create")).toMatchObject([{ cron: "5 7 * * 1,5", requestTemplate: { input: "Two\nlines" } }]);
 }, 40_000);
 
-test("an interval that can't be had is refused aloud, and the task keeps its own, also when somebody saves at once", async () => {
-  const { toasts, asked } = await showPage([task("a", { cron: "0 */6 * * *" })], {
-    "cronTask.get": () => task("a", { cron: "0 */6 * * *" }),
+test("an interval that can't be had stays in its field, with the reason, and nothing is saved", async () => {
+  const { asked } = await showPage([task("a", { cron: "0 */6 * * *" })], {
     "cronTask.update": () => task("a"),
   });
   await choose("a", "Edit scheduled task");
   await click(/^Schedule: Every 6 hours/);
+  await userEvent.clear(screen.getByRole("spinbutton", { name: "Hours" }));
+  await userEvent.keyboard("24{Escape}");
+  await screen.findByText("Interval must be between 1 and 12 hours.");
+  expect(dialog().getByRole("button", { name: "Save" })).toBeDisabled();
+  await click(/^Schedule: /);
   const hours = screen.getByRole("spinbutton", { name: "Hours" });
+  expect(hours).toHaveValue(24);
   await userEvent.clear(hours);
-  await userEvent.type(hours, "24");
-  await userEvent.click(screen.getByRole("button", { name: "Save", hidden: true }));
-  expect(toasts).toContain("Interval must be between 1 and 12 hours.");
-  await waitFor(() => expect(asked("cronTask.update")).toMatchObject([{ cron: "0 */6 * * *" }]));
+  await userEvent.keyboard("12{Escape}");
+  await click("Save");
+  await waitFor(() => expect(asked("cronTask.update")).toMatchObject([{ cron: "0 */12 * * *" }]));
 }, 20_000);
 
 test.each([

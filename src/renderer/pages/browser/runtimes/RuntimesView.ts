@@ -1,7 +1,12 @@
 import { DIRECT_RUNTIME_KEY, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { PluginRun } from "#shared/browser-mode/PluginRun.ts";
-import type { BrowserModeSnapshot, BrowserRuntimeState, LaunchStage } from "#shared/browser-mode/runtimeStates.ts";
+import type {
+  BrowserModeSnapshot,
+  BrowserRuntimeState,
+  LaunchStage,
+  LaunchTriggerSource,
+} from "#shared/browser-mode/runtimeStates.ts";
 
 export type RuntimeStatus = BrowserRuntimeState["status"] | "idle";
 
@@ -26,6 +31,8 @@ export interface LaunchFailure {
 export interface RuntimesView {
   /** By runtime key, in the order of their launches. An idle browser has no entry. */
   statuses: ReadonlyMap<string, BrowserRuntimeState["status"]>;
+  /** By runtime key, of its last launch. */
+  launchedBy: ReadonlyMap<string, LaunchTriggerSource>;
   /** Of the launch that reported last. It stays after that launch, since a failure is shown at its step. */
   progress: LaunchProgress | null;
   failure: LaunchFailure | null;
@@ -37,6 +44,7 @@ export interface RuntimesView {
 
 export const NO_RUNTIMES: RuntimesView = {
   statuses: new Map(),
+  launchedBy: new Map(),
   progress: null,
   failure: null,
   pluginRuns: new Map(),
@@ -74,8 +82,11 @@ export function withEvent(view: RuntimesView, event: BrowserModeEvent, companyId
     case "runtime:plugins":
       return withPluginRun(view, event.run, companyId);
     case "runtime:launching": {
-      const launching = withStatus(withoutPluginIssues(view, runtimeStoreKey(event.target)), event.target, "launching");
-      return { ...launching, progress: firstProgressOf(event.target), failure: null };
+      const { target, triggerSource } = event;
+      const key = runtimeStoreKey(target);
+      const launching = withStatus(withoutPluginIssues(view, key), target, "launching");
+      const launchedBy = new Map(view.launchedBy).set(key, triggerSource);
+      return { ...launching, launchedBy, progress: firstProgressOf(target), failure: null };
     }
     case "runtime:progress": {
       const { target, stage } = event;
