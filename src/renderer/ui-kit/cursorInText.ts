@@ -2,9 +2,9 @@ import { type KeyboardEvent, useCallback, useRef } from "react";
 import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
 
-/** With the words beside a checkbox, and cards that are pressed as a whole. But no part of a text that is edited. */
+/** Also a card that is pressed as a whole, but no part of a text that is edited. */
 const CONTROLS =
-  ":is(button, a, summary, [role=button], [role=combobox], [data-slot=choice], .cursor-pointer):not(input, [contenteditable=true] a)";
+  ":is(button, a, summary, .cursor-pointer, [role=button], [role=combobox]):not(input, [contenteditable=true] a)";
 const FIELDS = "input, textarea, button:not([role=menuitem], [role=menuitem] *)";
 
 export const isOnControl = ({ target }: Pick<Event, "target">): boolean =>
@@ -14,22 +14,17 @@ export const isOnControl = ({ target }: Pick<Event, "target">): boolean =>
 export function keepCursorInText(): () => void {
   const keep = (press: Event) => {
     if (!isFieldInUse() || !isOnControl(press)) return;
+    const text = document.activeElement as HTMLElement;
     // The browser drags only what may take the focus.
-    if ((press.target as Element).closest("[draggable=true]")) giveBack();
+    if ((press.target as Element).closest("[draggable=true]")) setTimeout(() => text.focus({ preventScroll: true }));
     else press.preventDefault();
   };
-  const giveBack = (text = document.activeElement as HTMLElement) =>
-    setTimeout(() => text.focus({ preventScroll: true }));
-  // The browser hands the focus to a checkbox when its words are clicked.
-  const keepFromBox = ({ target }: Event) =>
-    isFieldInUse() && (target as Element).closest("[data-slot=choice]") && giveBack();
   // With the cursor still there, the middle button would also paste into the text what was selected last.
   const pasteNothing = (release: MouseEvent) =>
     release.button === 1 && isOnControl(release) && release.preventDefault();
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
   addEventListener("mousedown", keep, options);
-  addEventListener("click", keepFromBox, options);
   addEventListener("mouseup", pasteNothing, options);
   return () => ending.abort();
 }

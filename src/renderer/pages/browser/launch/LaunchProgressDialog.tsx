@@ -32,8 +32,8 @@ export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFail
   const isAskingForCookies = useCookieQuestions(({ storeIds }) => storeIds.length > 0);
   const isWriting = useSyncExternalStore(afterEachPress, isMessageHalfWritten);
   const news = view.failure ?? (isSlow ? activeProgressOf(view) : null);
-  const isOwn = news !== null && view.launchedBy.get(runtimeStoreKey(news.target)) === "manual_click";
-  const open = isPageActive && news !== null && !isAskingForCookies && (isOwn || !isWriting);
+  const isWelcome = news !== null && (view.ownLaunches.get(runtimeStoreKey(news.target)) || !isWriting);
+  const open = isPageActive && isWelcome && !isAskingForCookies;
   // While the dialog fades, it goes on showing what it showed last.
   const [shown, setShown] = useState(view);
   if (open && shown !== view) setShown(view);

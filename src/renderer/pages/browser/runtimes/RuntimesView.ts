@@ -1,12 +1,7 @@
 import { DIRECT_RUNTIME_KEY, type RuntimeTarget, runtimeStoreKey } from "@korvane/protocol";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { PluginRun } from "#shared/browser-mode/PluginRun.ts";
-import type {
-  BrowserModeSnapshot,
-  BrowserRuntimeState,
-  LaunchStage,
-  LaunchTriggerSource,
-} from "#shared/browser-mode/runtimeStates.ts";
+import type { BrowserModeSnapshot, BrowserRuntimeState, LaunchStage } from "#shared/browser-mode/runtimeStates.ts";
 
 export type RuntimeStatus = BrowserRuntimeState["status"] | "idle";
 
@@ -31,8 +26,8 @@ export interface LaunchFailure {
 export interface RuntimesView {
   /** By runtime key, in the order of their launches. An idle browser has no entry. */
   statuses: ReadonlyMap<string, BrowserRuntimeState["status"]>;
-  /** By runtime key, of its last launch. */
-  launchedBy: ReadonlyMap<string, LaunchTriggerSource>;
+  /** By runtime key: whether the last launch was the user's own, or the agent's. */
+  ownLaunches: ReadonlyMap<string, boolean>;
   /** Of the launch that reported last. It stays after that launch, since a failure is shown at its step. */
   progress: LaunchProgress | null;
   failure: LaunchFailure | null;
@@ -44,7 +39,7 @@ export interface RuntimesView {
 
 export const NO_RUNTIMES: RuntimesView = {
   statuses: new Map(),
-  launchedBy: new Map(),
+  ownLaunches: new Map(),
   progress: null,
   failure: null,
   pluginRuns: new Map(),
@@ -85,8 +80,8 @@ export function withEvent(view: RuntimesView, event: BrowserModeEvent, companyId
       const { target, triggerSource } = event;
       const key = runtimeStoreKey(target);
       const launching = withStatus(withoutPluginIssues(view, key), target, "launching");
-      const launchedBy = new Map(view.launchedBy).set(key, triggerSource);
-      return { ...launching, launchedBy, progress: firstProgressOf(target), failure: null };
+      const ownLaunches = new Map(view.ownLaunches).set(key, triggerSource === "manual_click");
+      return { ...launching, ownLaunches, progress: firstProgressOf(target), failure: null };
     }
     case "runtime:progress": {
       const { target, stage } = event;
