@@ -349,7 +349,7 @@ test("a new task needs a name, something to do and a model that can be used", as
   time = screen.getByRole("textbox", { name: "Time of day" });
   expect(time).toHaveValue("24:00");
   // A menu beside it gives the focus back to it, and the list of hours would cover what that has brought.
-  time.focus();
+  act(() => time.focus());
   expect(screen.queryByRole("listbox", { name: "Hour" })).toBeNull();
   expect(await typeTime("7：05")).toBe(false);
   await userEvent.keyboard("{Escape}{Escape}");
