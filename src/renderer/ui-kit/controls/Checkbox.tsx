@@ -53,7 +53,7 @@ export function Checkbox({
         indeterminate={indeterminate}
         value={value?.toString()}
         onCheckedChange={(next) => setChecked(next)}
-        // It stretches over its words.
+        // It stretches over its words, so that a press there takes no cursor out of a text.
         className={cn(
           tickBox(filled),
           "focus-ring after:absolute after:inset-0 disabled:cursor-not-allowed disabled:opacity-50",
