@@ -334,7 +334,6 @@ test("a new task needs a name, something to do and a model that can be used", as
   await click("Weekly", "menuitem");
   await click("Mon");
   expect(screen.getByRole("button", { name: "Mon", hidden: true })).toHaveAttribute("aria-pressed", "true");
-  await click("Fri");
   let time = screen.getByRole<HTMLInputElement>("textbox", { name: "Time of day" });
   const typeTime = async (text: string) => {
     await userEvent.clear(time);
@@ -342,7 +341,8 @@ test("a new task needs a name, something to do and a model that can be used", as
     return time.ariaInvalid === "true" || time.getAttribute("aria-invalid") === "true";
   };
   expect([await typeTime("7:5"), await typeTime("24:00")]).toEqual([true, true]);
-  await userEvent.keyboard("{Escape}{Escape}");
+  await click("Fri");
+  await userEvent.keyboard("{Escape}");
   await screen.findByText(/“24:00” isn't a time of day/);
   expect(save()).toBeDisabled();
   await click(/^Schedule: /);

@@ -14,7 +14,8 @@ export interface SchedulePickerProps {
   cron: string | null;
   /** Null while the cron says more than a schedule can. */
   schedule: TaskSchedule | null;
-  onChange(schedule: TaskSchedule): void;
+  /** `unreadable` is what is still to be put right. */
+  onChange(schedule: TaskSchedule, unreadable?: string): void;
   /** What was typed as the time of day or the interval, and can't be had. */
   unreadable: string | undefined;
   onUnreadable(text: string | undefined): void;
@@ -61,7 +62,7 @@ export function SchedulePicker({ cron, schedule, onChange, ...typing }: Schedule
           ))}
         </Dropdown.Popup>
       </Dropdown.Root>
-      {schedule && <ScheduleFields schedule={schedule} onChange={onChange} {...typing} />}
+      {schedule && <ScheduleFields key={schedule.type} schedule={schedule} onChange={onChange} {...typing} />}
     </div>
   );
 }
@@ -80,14 +81,14 @@ function ScheduleFields(props: Omit<SchedulePickerProps, "cron"> & { schedule: T
         <DayToggles
           days={WEEKDAYS.map(({ short, narrow }, value) => ({ value, label: t(narrow), name: t(short) }))}
           chosen={schedule.weekDays}
-          onChange={(weekDays) => onChange({ ...schedule, weekDays })}
+          onChange={(weekDays) => onChange({ ...schedule, weekDays }, typing.unreadable)}
         />
       )}
       {schedule.type === "monthly" && (
         <DayToggles
           days={range(1, 32).map((value) => ({ value, label: String(value) }))}
           chosen={schedule.monthDays}
-          onChange={(monthDays) => onChange({ ...schedule, monthDays })}
+          onChange={(monthDays) => onChange({ ...schedule, monthDays }, typing.unreadable)}
         />
       )}
       <TimeOfDayPicker value={schedule.time} onChange={(time) => onChange({ ...schedule, time })} {...typing} />

@@ -176,7 +176,7 @@ export function TaskForm(props: TaskFormProps) {
                 <ScheduleButton
                   cron={draft.cron}
                   schedule={schedule}
-                  onChange={(next) => edit({ schedule: next, cron: scheduleToCron(next), unreadable: undefined })}
+                  onChange={(next, left) => edit({ schedule: next, cron: scheduleToCron(next), unreadable: left })}
                   onOpenChange={setPlanning}
                   unreadable={unreadable}
                   onUnreadable={(text) => edit({ unreadable: text })}
