@@ -22,6 +22,7 @@ export class BrowserCookies {
   /** To what somebody else has saved meanwhile, unless the store is signed in here. */
   private givesWay: boolean;
   private latest: UnsentCookies | undefined;
+  /** Each tab that has shown a login page, and whether it still does. */
   private readonly isAtLogin = new Map<string, boolean>();
 
   constructor(private readonly parts: BrowserCookiesParts) {
@@ -34,7 +35,8 @@ export class BrowserCookies {
 
   /**
    * Signed in is whom a login page has let through, until one is shown again. One that merely stays open says nothing.
-   * Gives true if the page is to be asked, too. In other tabs, whoever is signed in types passwords for something else.
+   * Gives true if the page itself has to be asked. Once somebody is signed in, only tabs that have shown a login page
+   * are: in others, passwords are typed for something else.
    */
   notePage(pageId: string, isLogin: boolean): boolean {
     if (isLogin !== Boolean(this.isAtLogin.get(pageId))) {
