@@ -61,7 +61,9 @@ async function measureDay(folder: string) {
     await sendFromComposer(page, "Hello");
     await page.waitFor(`${ASSISTANT} [data-slot=thread]`);
     await page.click("[data-nav-item=home]");
-    await page.waitFor(HOME_FIELD);
+    await page.waitFor(`${HOME_FIELD}:focus`);
+    // Its cursor would blink all the time.
+    await page.evaluate(() => document.querySelector<HTMLElement>(":focus")?.blur());
     const idle = await measureIdleMinute(app.processIds);
 
     const [session] = (await page.call("agentAPI.chat.getSessionList")).items;

@@ -177,6 +177,21 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await page.press("End");
       await page.click("article[data-task]:first-of-type [role=switch]");
     },
+    "a look at a task": () => page.click("article[data-task]:first-of-type p"),
+    "a task that is run": async () => {
+      await page.click(TASK_MENU);
+      await clickOn(page, "Run now");
+    },
+    "a category of the App Store": async () => {
+      await openPage(page, "appstore");
+      await clickOn(page, "ERP");
+    },
+    "the words beside a checkbox": async () => {
+      await openPage(page, "analysis");
+      await clickOn(page, "Template center");
+      await page.click("[data-template] [role=checkbox]");
+      await page.click("[data-slot=analysis-page] label:has([id$=__label])");
+    },
     "a task that is deleted": async () => {
       await openPage(page, "schedule");
       await clickOn(page, "Tasks");
@@ -240,6 +255,10 @@ test("whoever chooses a chat or begins one writes there, and a card's shortcut a
   await openPage(page, "home");
   const ways: Record<string, () => Promise<void>> = {
     "a new chat, while it is still empty": () => page.click(`${ASSISTANT} header [aria-label="New session"]`),
+    "the closed chat's round button": async () => {
+      await page.click(`${ASSISTANT} header [aria-label="Close chat"]`);
+      await page.click('[aria-label="Expand assistant"]');
+    },
     "an earlier chat": async () => {
       await page.click(`${ASSISTANT} header [aria-label="Chat history"]`);
       await page.click("[data-slot=popover-content] section button");

@@ -168,6 +168,9 @@ test("boards are put in order, made in a chat and asked about, with the figures 
   await untilShown(page, "1 result");
   await page.press("Enter");
   await untilReads(page, SHOWN_TAB, "loading");
+  await openBoard(page, "Company overview");
+  await page.waitFor("body:not(:has([role=listbox]))");
+  await openBoard(page, "loading");
   await addToChat(page);
   await untilShown(page, "Dashboard data is still loading.");
   expect(await composerContent(page)).toMatchObject({ text: "Keep this" });

@@ -5,6 +5,7 @@ import type { TestPage } from "@korvane/shell/testing";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "./accessibilityFaults.ts";
 import { connect, run } from "./chatInWindow.ts";
+import { focusComposer } from "./composerInWindow.ts";
 import { openPage } from "./navigationInWindow.ts";
 import { clickOn, screenText, untilGone, untilShown } from "./onScreen.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -34,6 +35,8 @@ test("a store's launch shows its steps, says where it failed, and says why the s
   expect(await accessibilityFaults(page, '[aria-label="Workspace"]')).toEqual([]);
 
   const letCookiesThrough = services.addFault({ ...COOKIES, hang: true });
+  await focusComposer(page);
+  await page.type("Half a message");
   await page.click(`${S1} button`);
   await expect.poll(() => screenText(page), SLOW).toContain("Step 3 of 6");
   await clickOn(page, "View launch details");

@@ -146,6 +146,10 @@ test("tasks are made by hand, renamed and paused, run with the window closed, an
   await page.press("End");
   await page.type(" of stock");
   expect(await accessibilityFaults(page, EDITOR)).toEqual([]);
+  await clickOn(page, "Separate sessions");
+  await page.movePointer("[role=radiogroup] [role=img]");
+  await untilShown(page, "Reuse the same session");
+  await page.press("Escape");
   await clickOn(page, "Save");
   await untilGone(page, "Use template");
   expect(await change("get", { id: weekdays })).toMatchObject({

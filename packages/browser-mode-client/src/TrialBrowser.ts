@@ -115,10 +115,11 @@ export class TrialBrowser {
     const { GET_DOWNLOADS } = BROWSER_TOOLS;
     const pathsIn = ({ downloads }: BrowserResult<"browser_get_downloads">) =>
       downloads.flatMap(({ savePath }) => savePath ?? []);
-    const known = pathsIn(await this.ask(GET_DOWNLOADS, {}));
+    const before = await this.ask(GET_DOWNLOADS, {});
     await start();
-    const latest = await awaitedDownloads(known, this.ask, withTimeLimit(CALL_LIMIT_MS, this.#life.signal));
-    const path = pathsIn(latest).find((candidate) => !known.includes(candidate));
+    const limit = withTimeLimit(CALL_LIMIT_MS, this.#life.signal);
+    const latest = await awaitedDownloads(before.downloads, this.ask, limit);
+    const path = pathsIn(latest).find((candidate) => !pathsIn(before).includes(candidate));
     if (!path) throw new Error("No file arrived");
     const content = await readFile(path, "utf8");
     await rm(path);

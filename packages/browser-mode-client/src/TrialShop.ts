@@ -34,7 +34,9 @@ function answer({ pathname, searchParams }: URL, response: ServerResponse): void
   if (pathname === "/orders.csv") {
     // A new name each time, by which its arrival can be told from an earlier one's.
     response.setHeader("content-disposition", `attachment; filename="orders-${randomUUID()}.csv"`);
-    response.setHeader("content-type", "text/csv").end(REPORT);
+    response.setHeader("content-type", "text/csv").flushHeaders();
+    // The click is over before the file is there.
+    setTimeout(() => response.end(REPORT), 300);
     return;
   }
   const pages: Record<string, string> = {

@@ -2,8 +2,9 @@ import { type KeyboardEvent, useCallback, useRef } from "react";
 import { isFieldInUse, isFocusFree } from "./fieldInUse.ts";
 import { isComposingKey } from "./isComposingKey.ts";
 
-/** But no part of a text that is edited. */
-const CONTROLS = ":is(button, a, summary, [role=button], [role=combobox]):not(input, [contenteditable=true] a)";
+/** Also a card that is pressed as a whole, but no part of a text that is edited. */
+const CONTROLS =
+  ":is(button, a, summary, .cursor-pointer, [role=button], [role=combobox]):not(input, [contenteditable=true] a)";
 const FIELDS = "input, textarea, button:not([role=menuitem], [role=menuitem] *)";
 
 export const isOnControl = ({ target }: Pick<Event, "target">): boolean =>

@@ -1,7 +1,7 @@
 import type { RuntimeTarget } from "@korvane/protocol";
 import type { BrowserLaunchErrorCode } from "./BrowserModeError.ts";
 import type { PluginRun } from "./PluginRun.ts";
-import type { BackendCloseReason, LaunchStage } from "./runtimeStates.ts";
+import type { BackendCloseReason, LaunchStage, LaunchTriggerSource } from "./runtimeStates.ts";
 
 export type KernelEvent =
   | { type: "kernel:need-download" }
@@ -10,7 +10,7 @@ export type KernelEvent =
   | { type: "kernel:ready"; version: string; platform: string };
 
 type RuntimeEvent =
-  | { type: "runtime:launching" }
+  | { type: "runtime:launching"; triggerSource: LaunchTriggerSource }
   | { type: "runtime:progress"; stage: LaunchStage }
   | { type: "runtime:running"; port?: number }
   | { type: "runtime:closing" }

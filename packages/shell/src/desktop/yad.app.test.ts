@@ -32,8 +32,9 @@ afterAll(async () => {
 const environment = () => childEnvironment({ HOME: home, PATH: process.env.PATH, DISPLAY: display.name });
 const desktop = () => systemDesktop(new Programs(environment()), { appName: "Probe" }, vi.fn(), vi.fn());
 const xdotool = (...args: unknown[]) => display.run("xdotool", ...args.map(String));
-const activeTitle = () => xdotool("getactivewindow", "getwindowname");
-const untilShown = (title: string) => waitUntil(`the dialog "${title}"`, () => activeTitle() === title);
+/** Of the window that gets the keys. The window manager calls one active a moment before. */
+const focusedTitle = () => xdotool("getwindowfocus", "getwindowname");
+const untilShown = (title: string) => waitUntil(`the dialog "${title}"`, () => focusedTitle() === title);
 
 async function startPanel(): Promise<void> {
   const panel = spawn("tint2", { env: environment(), stdio: ["ignore", "ignore", "pipe"] });
@@ -44,9 +45,6 @@ async function startPanel(): Promise<void> {
   });
   await waitUntil("the tray", () => log.includes("systray started"));
 }
-
-/** Now and then a box that has just appeared doesn't take a key, and stays. */
-const DROPPED_AFTER_MS = 1_000;
 
 const box: MessageBox = {
   type: "warning",
@@ -72,13 +70,12 @@ test.each([
   const asking = desktop().dialogs.message({ ...box, checkbox });
   await untilShown(box.title);
   xdotool("key", ...keys);
-  while (!(await Promise.race([asking, setTimeout(DROPPED_AFTER_MS)]))) xdotool("key", keys.at(-1));
   expect(await asking).toEqual(answer);
 });
 
 test("the blocking box answers too, and a display that is gone is no answer", () => {
-  const isActive = `[ "$(xdotool getactivewindow getwindowname)" = Fatal ]`;
-  const press = `until ${isActive}; do sleep 0.1; done; while ${isActive}; do xdotool key Return; sleep 1; done`;
+  const isFocused = `[ "$(xdotool getwindowfocus getwindowname)" = Fatal ]`;
+  const press = `until ${isFocused}; do sleep 0.1; done; while ${isFocused}; do xdotool key Return; sleep 1; done`;
   // This thread stands still until the box is gone, so no time limit of the test could end it.
   spawn("sh", ["-c", `timeout 60 sh -c '${press}' || wmctrl -c Fatal`], { env: environment(), stdio: "ignore" });
   expect(desktop().dialogs.messageSync({ ...box, type: "error", title: "Fatal" })).toBe(1);
@@ -127,7 +124,7 @@ test("pickers give a path, ask before overwriting, and can be cancelled", async 
 async function pressUntilLeft(title: string, key: string): Promise<void> {
   await waitUntil(`"${title}" to take ${key}`, async () => {
     await setTimeout(1_000);
-    if (activeTitle() !== title) return true;
+    if (focusedTitle() !== title) return true;
     xdotool("key", key);
   });
 }

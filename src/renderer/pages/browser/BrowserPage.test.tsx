@@ -1,14 +1,18 @@
+import type { RuntimeTarget } from "@korvane/protocol";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { BrowserModeEvent } from "#shared/browser-mode/BrowserModeEvent.ts";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import type { PluginRun } from "#shared/browser-mode/PluginRun.ts";
+import type { LaunchTriggerSource } from "#shared/browser-mode/runtimeStates.ts";
 import { ACME, BETA, beSignedIn, pass, scriptPage } from "../../shell/scriptedPage.fixture.tsx";
 import { BrowserNotices } from "./BrowserNotices.tsx";
 import { BrowserPage } from "./BrowserPage.tsx";
 
 const S1 = { kind: "store", storeId: "s1" } as const;
 const DIRECT = { kind: "direct" } as const;
+const launching = (target: RuntimeTarget, triggerSource: LaunchTriggerSource = "manual_click") =>
+  ({ type: "runtime:launching", target, triggerSource }) as const;
 
 function store(storeId: string, fields: Partial<BrowserStoreEntry> = {}): BrowserStoreEntry {
   const device = { ip: "203.0.113.1", location: "Dallas", boundIpExpiresAt: null };
@@ -70,7 +74,7 @@ test("a store that can't be launched says why", async () => {
 
 test("rows follow launches that nobody clicked, and the dialog shows only for a slow one", async () => {
   const { tell, bridge } = await showPage();
-  await tell({ type: "runtime:launching", target: S1 });
+  await tell(launching(S1));
   await pass(399);
   await press("Launch");
   expect([dialogText(), bridge("openRuntime").mock.calls]).toEqual([undefined, []]);
@@ -79,7 +83,7 @@ test("rows follow launches that nobody clicked, and the dialog shows only for a 
   await press("Switch");
   expect([dialogText(), bridge("focusRuntime").mock.calls]).toEqual([undefined, [["s1"]]]);
 
-  await tell({ type: "runtime:launching", target: DIRECT }, { type: "kernel:downloading", percent: 40, message: "" });
+  await tell(launching(DIRECT), { type: "kernel:downloading", percent: 40, message: "" });
   await pass(400);
   expect(dialogText()).toMatch(/Opening standard browser.*Step 2 of 3.*40% complete/);
   await tell({ type: "kernel:extracting" }, { type: "runtime:progress", target: DIRECT, stage: "launching-browser" });
@@ -98,7 +102,7 @@ test("rows follow launches that nobody clicked, and the dialog shows only for a 
 test("a launch by the agent doesn't cover another page, and its failure waits for this one", async () => {
   const { tell, bringToFront } = await showPage();
   bringToFront(false);
-  await tell({ type: "runtime:launching", target: S1 });
+  await tell(launching(S1, "agent_auto_open"));
   await pass(1000);
   expect(dialogText()).toBeUndefined();
   await tell({ type: "runtime:closed", target: S1, errorCode: "KERNEL_NOT_READY" });
@@ -107,7 +111,7 @@ test("a launch by the agent doesn't cover another page, and its failure waits fo
   expect(dialogText()).toContain("Couldn’t open Store s1");
 });
 
-test("a launch by the agent takes no letter of a message that is being written beside it", async () => {
+test("a launch by the agent takes no letter of a message that is being written beside it, but one's own is shown", async () => {
   const { tell } = await showPage();
   render(
     <p contentEditable tabIndex={-1} suppressContentEditableWarning>
@@ -116,9 +120,13 @@ test("a launch by the agent takes no letter of a message that is being written b
   );
   const field = screen.getByText("Ship also");
   field.focus();
-  await tell({ type: "runtime:launching", target: S1 });
+  await tell(launching(DIRECT), launching(S1, "agent_auto_open"));
   await pass(1000);
   expect([dialogText(), document.activeElement]).toEqual([undefined, field]);
+  await tell({ type: "runtime:closed", target: DIRECT, errorCode: "KERNEL_NOT_READY" });
+  expect(dialogText()).toContain("Couldn’t open standard browser");
+  await press("Close");
+  field.focus();
   field.textContent = "";
   fireEvent.keyUp(field, { key: "Enter" });
   expect(dialogText()).toContain("Opening Store s1");
@@ -131,8 +139,8 @@ test.each([
 ])("a launch that fails with %j says where, under its own name, and can be retried", async (message, shown) => {
   const { tell, bridge } = await showPage();
   await tell(
-    { type: "runtime:launching", target: DIRECT },
-    { type: "runtime:launching", target: S1 },
+    launching(DIRECT),
+    launching(S1),
     { type: "runtime:progress", target: S1, stage: "starting-secure-tunnel" },
     { type: "runtime:closed", target: S1, errorCode: "PROXY_START_FAILED", message },
   );
@@ -146,7 +154,7 @@ test("only a launch that never started is told in a toast", async () => {
   const launch = Promise.withResolvers();
   bridge("openRuntime").mockReturnValueOnce(launch.promise).mockRejectedValueOnce(new Error("being cleared"));
   await press("Launch");
-  await tell({ type: "runtime:launching", target: S1 });
+  await tell(launching(S1));
   await tell({ type: "runtime:closed", target: S1, errorCode: "KERNEL_NOT_READY" });
   launch.reject(new Error("no kernel"));
   await pass();
@@ -157,7 +165,7 @@ test("only a launch that never started is told in a toast", async () => {
 
 test("the question about cookies isn't covered by the launch dialog, and goes with its launch", async () => {
   const { tell, emit, bridge } = await showPage();
-  await tell({ type: "runtime:launching", target: S1 });
+  await tell(launching(S1));
   await emit("onCookieFetchFailed", "s1");
   await pass(1000);
   expect(screen.getAllByRole("dialog", { hidden: true })).toHaveLength(1);
@@ -198,7 +206,7 @@ test("a plugin banner isn't brought back by a late event", async () => {
   expect(banner()).toBeUndefined();
   await tellRun("c", 3);
   expect(banner()).toContain("Plugin c");
-  await tell({ type: "runtime:launching", target: S1 });
+  await tell(launching(S1));
   await tellRun("c", 3);
   expect(banner()).toBeUndefined();
 });

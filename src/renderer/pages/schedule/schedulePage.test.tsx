@@ -334,7 +334,6 @@ test("a new task needs a name, something to do and a model that can be used", as
   await click("Weekly", "menuitem");
   await click("Mon");
   expect(screen.getByRole("button", { name: "Mon", hidden: true })).toHaveAttribute("aria-pressed", "true");
-  await click("Fri");
   let time = screen.getByRole<HTMLInputElement>("textbox", { name: "Time of day" });
   const typeTime = async (text: string) => {
     await userEvent.clear(time);
@@ -342,12 +341,16 @@ test("a new task needs a name, something to do and a model that can be used", as
     return time.ariaInvalid === "true" || time.getAttribute("aria-invalid") === "true";
   };
   expect([await typeTime("7:5"), await typeTime("24:00")]).toEqual([true, true]);
-  await userEvent.keyboard("{Escape}{Escape}");
+  await click("Fri");
+  await userEvent.keyboard("{Escape}");
   await screen.findByText(/“24:00” isn't a time of day/);
   expect(save()).toBeDisabled();
   await click(/^Schedule: /);
   time = screen.getByRole("textbox", { name: "Time of day" });
   expect(time).toHaveValue("24:00");
+  // A menu beside it gives the focus back to it, and the list of hours would cover what that has brought.
+  act(() => time.focus());
+  expect(screen.queryByRole("listbox", { name: "Hour" })).toBeNull();
   expect(await typeTime("7：05")).toBe(false);
   await userEvent.keyboard("{Escape}{Escape}");
 
@@ -363,19 +366,23 @@ test("a new task needs a name, something to do and a model that can be used", as
   expect(asked("cronTask.create")).toMatchObject([{ cron: "5 7 * * 1,5", requestTemplate: { input: "Two\nlines" } }]);
 }, 40_000);
 
-test("an interval that can't be had is refused aloud, and the task keeps its own, also when somebody saves at once", async () => {
-  const { toasts, asked } = await showPage([task("a", { cron: "0 */6 * * *" })], {
-    "cronTask.get": () => task("a", { cron: "0 */6 * * *" }),
+test("an interval that can't be had stays in its field, with the reason, and nothing is saved", async () => {
+  const { asked } = await showPage([task("a", { cron: "0 */6 * * *" })], {
     "cronTask.update": () => task("a"),
   });
   await choose("a", "Edit scheduled task");
   await click(/^Schedule: Every 6 hours/);
+  await userEvent.clear(screen.getByRole("spinbutton", { name: "Hours" }));
+  await userEvent.keyboard("24{Escape}");
+  await screen.findByText("Interval must be between 1 and 12 hours.");
+  expect(dialog().getByRole("button", { name: "Save" })).toBeDisabled();
+  await click(/^Schedule: /);
   const hours = screen.getByRole("spinbutton", { name: "Hours" });
+  expect(hours).toHaveValue(24);
   await userEvent.clear(hours);
-  await userEvent.type(hours, "24");
-  await userEvent.click(screen.getByRole("button", { name: "Save", hidden: true }));
-  expect(toasts).toContain("Interval must be between 1 and 12 hours.");
-  await waitFor(() => expect(asked("cronTask.update")).toMatchObject([{ cron: "0 */6 * * *" }]));
+  await userEvent.keyboard("12{Escape}");
+  await click("Save");
+  await waitFor(() => expect(asked("cronTask.update")).toMatchObject([{ cron: "0 */12 * * *" }]));
 }, 20_000);
 
 test.each([

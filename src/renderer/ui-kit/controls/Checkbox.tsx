@@ -53,7 +53,11 @@ export function Checkbox({
         indeterminate={indeterminate}
         value={value?.toString()}
         onCheckedChange={(next) => setChecked(next)}
-        className={cn(tickBox(filled), "focus-ring disabled:cursor-not-allowed disabled:opacity-50")}
+        // It stretches over its words, so that a press there takes no cursor out of a text.
+        className={cn(
+          tickBox(filled),
+          "focus-ring after:absolute after:inset-0 disabled:cursor-not-allowed disabled:opacity-50",
+        )}
         {...boxProps}
         {...props}
       >

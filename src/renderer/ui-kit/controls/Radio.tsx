@@ -23,7 +23,8 @@ export function Radio({ id, value, className, children, "aria-labelledby": label
         nativeButton
         render={<button type="button" />}
         value={String(value)}
-        className="focus-ring grid size-4 shrink-0 cursor-[inherit] place-items-center rounded-full border border-gray-400 bg-background data-checked:border-primary data-checked:bg-primary"
+        // It stretches over its words, so that a press there takes no cursor out of a text.
+        className="focus-ring grid size-4 shrink-0 cursor-[inherit] place-items-center rounded-full border border-gray-400 bg-background after:absolute after:inset-0 data-checked:border-primary data-checked:bg-primary"
         {...boxProps}
         {...props}
       >

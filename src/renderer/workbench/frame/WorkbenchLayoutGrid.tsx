@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, useLayoutEffect, useMemo, useRef } 
 import { useTexts } from "../../i18n/useTranslation.ts";
 import { workbenchRegionTexts } from "../../i18n/workbenchRegionTexts.ts";
 import { cn } from "../../ui-kit/cn.ts";
+import { writeIn } from "../assistant/writeIn.ts";
 import type { LayoutPreset, WorkbenchLayout } from "../layout/computeWorkbenchLayout.ts";
 import { useWorkbenchLayout } from "../layout/useWorkbenchLayout.ts";
 import { useWorkbenchLayoutActions, useWorkbenchLayoutBoundStore } from "../layout/useWorkbenchLayoutBoundStore.ts";
@@ -117,7 +118,10 @@ function useActionsOnScreen({ state, navigation, assistant, history }: Workbench
       toggleNavigation: isTooNarrow
         ? undefined
         : () => setNavigationMode(preferredMode === "expanded" ? "collapsed" : "expanded"),
-      openAssistant: () => setAssistantVisible(true),
+      openAssistant() {
+        setAssistantVisible(true);
+        writeIn("chat");
+      },
       chatActions: {
         toggleAssistant: () => setAssistantVisible(!assistant.visible),
         toggleAssistantHistory: () => setAssistantHistoryVisible(!history.visible),

@@ -1,18 +1,16 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { BROWSER_TOOLS, DownloadEntry, z } from "@korvane/protocol";
+import { BROWSER_TOOLS, type DownloadEntry } from "@korvane/protocol";
 import { isEqual } from "es-toolkit";
 import type { AskBrowser } from "./BrowserLine.ts";
 
 const PAUSE_MS = 500;
 const ROUNDS = 40;
-const DownloadList = z.array(DownloadEntry).catch([]);
 
 /**
- * A click is over before its download has begun. Asks again until a file has arrived since the session was `told` of them.
+ * A click is over before its download has begun. Asks again until a file has arrived that isn't among the `known`.
  * The next day's report may have the same address and, where somebody has moved the first one away, the same path.
  */
-export async function awaitedDownloads(told: unknown, ask: AskBrowser, signal: AbortSignal) {
-  const known = DownloadList.parse(told);
+export async function awaitedDownloads(known: DownloadEntry[], ask: AskBrowser, signal: AbortSignal) {
   for (let round = 0; ; round++) {
     const listed = await ask(BROWSER_TOOLS.GET_DOWNLOADS, {});
     const files = filesIn(listed.downloads);

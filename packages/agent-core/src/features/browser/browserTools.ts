@@ -8,6 +8,7 @@ import {
   browserCalls,
   type Check,
   checked,
+  DownloadEntry,
   isAgentBrowsableUrl,
   nonBlankText,
   nonEmptyText,
@@ -55,6 +56,7 @@ const LONGEST_VALUE = 20_000;
 /** Read to know how much there is. */
 const LONGEST_PAGE = 2_000_000;
 
+const DownloadList = z.array(DownloadEntry).catch([]);
 const TextPiece = openRecord({ offset: z.number().optional(), maxLength: z.number().optional() });
 
 const url = nonBlankText
@@ -244,7 +246,7 @@ async function listedDownloads(
   const isSame = ({ toolName, input }: PastCall) =>
     toolName === "bm_get_downloads" && browserOf(input, run) === browserOf(params, run);
   const told = past.ownCalls.findLast((call) => call.ok && isSame(call))?.data.downloads;
-  const data = params.awaitsNew === true ? await awaitedDownloads(told, ask, run.signal) : answer;
+  const data = params.awaitsNew === true ? await awaitedDownloads(DownloadList.parse(told), ask, run.signal) : answer;
   // It may read what it has downloaded.
   for (const { savePath } of data.downloads) if (savePath) noteReadable(savePath, run);
   return { data };

@@ -536,6 +536,7 @@ describe("interception", () => {
         if (request.url.endsWith("unfit")) return { ...answerWith(""), status: -1 };
         return request.url.endsWith("declined") ? undefined : answerWith("已拦截");
       },
+      onNavigation: () => undefined,
     });
     const pageId = await openLoadedPage(browser, `${SHELL_WEB_ORIGIN}/security-check`);
     const post = (path: string) =>

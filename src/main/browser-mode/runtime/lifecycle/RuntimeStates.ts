@@ -80,7 +80,7 @@ export class RuntimeStates {
     }
     const lifecycle = new RuntimeLifecycle(targetFromStoreId(key), triggerSource, this.parts);
     this.runtimes.set(key, { status: "launching", lifecycle, isLaunchActive: true });
-    this.parts.broadcast({ type: "runtime:launching", target: lifecycle.target });
+    this.parts.broadcast({ type: "runtime:launching", target: lifecycle.target, triggerSource });
     lifecycle.log("log", "launch requested", { triggerSource });
     this.parts.onDidAcceptLaunch();
     return lifecycle;

@@ -33,7 +33,7 @@ export function createStoreSignIn(parts: StoreSignInParts): StoreSignIn {
       });
       return (page) => {
         void noteLoginPage(store, page, async (script) =>
-          (await getBrowser(store.storeId))?.evaluateQuietly(page.pageId, script),
+          (await getBrowser(store.storeId))?.evaluateQuietly(page.pageId, script, { timeoutMs: 30_000 }),
         );
         autofill.schedule(page);
       };

@@ -10,7 +10,7 @@ import { PAGE_GLYPHS } from "../../../workbench/registry/pageGlyphs.ts";
 import { boardsTexts } from "../boardsTexts.ts";
 import { useBoardSearch } from "./useBoardSearch.ts";
 
-/** Finds boards and groups by name. While it has the focus, the list below it shows the hits or the recent ones. */
+/** Finds boards and groups by name. Once it is clicked or typed into, the list below it shows the hits or the recent ones. */
 export function BoardTreeSearch({ onSelect }: { onSelect(item: BoardTreeNodeRef): void }) {
   const { t } = useTranslation("analysis");
   const ownText = useTexts(boardsTexts);
@@ -36,6 +36,7 @@ export function BoardTreeSearch({ onSelect }: { onSelect(item: BoardTreeNodeRef)
       value={text}
       // Choosing a hit leaves the text as it was typed.
       onValueChange={(value, { reason }) => reason === "input-change" && setText(value)}
+      openOnInputClick
       open={isOpen}
       onOpenChange={setOpen}
     >
@@ -43,7 +44,6 @@ export function BoardTreeSearch({ onSelect }: { onSelect(item: BoardTreeNodeRef)
         <Autocomplete.Input
           aria-label={t("searchPlaceholder")}
           placeholder={t("searchPlaceholder")}
-          onFocus={() => setOpen(true)}
           onBlur={() => setOpen(false)}
           render={
             <Input prefix={<MagnifyingGlassIcon size={14} />} fieldClassName="h-7 px-2" inputClassName="text-xs" />

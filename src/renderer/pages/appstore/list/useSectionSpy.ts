@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { isFieldInUse } from "../../../ui-kit/fieldInUse.ts";
 
 /** How far below the area's top edge a section may begin and count as reached. */
 const REACHED_PX = 96;
@@ -36,7 +37,7 @@ export function useSectionSpy(areaRef: RefObject<HTMLElement | null>, content: u
     const section = sectionsIn(areaRef.current).find(({ dataset }) => dataset.section === id);
     chosenId.current = id;
     section?.scrollIntoView({ block: "start" });
-    section?.focus({ preventScroll: true });
+    if (!isFieldInUse()) section?.focus({ preventScroll: true });
     setActiveId(id);
   }
 

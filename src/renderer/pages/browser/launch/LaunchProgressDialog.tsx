@@ -1,3 +1,4 @@
+import { runtimeStoreKey } from "@korvane/protocol";
 import { useState, useSyncExternalStore } from "react";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
@@ -30,8 +31,9 @@ export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFail
   // Opening later than that question, this dialog would cover it.
   const isAskingForCookies = useCookieQuestions(({ storeIds }) => storeIds.length > 0);
   const isWriting = useSyncExternalStore(afterEachPress, isMessageHalfWritten);
-  const hasNews = isSlow || view.failure !== null;
-  const open = isPageActive && hasNews && !isAskingForCookies && !isWriting;
+  const news = view.failure ?? (isSlow ? activeProgressOf(view) : null);
+  const isWelcome = news !== null && (view.ownLaunches.get(runtimeStoreKey(news.target)) || !isWriting);
+  const open = isPageActive && isWelcome && !isAskingForCookies;
   // While the dialog fades, it goes on showing what it showed last.
   const [shown, setShown] = useState(view);
   if (open && shown !== view) setShown(view);

@@ -26,6 +26,8 @@ export interface LaunchFailure {
 export interface RuntimesView {
   /** By runtime key, in the order of their launches. An idle browser has no entry. */
   statuses: ReadonlyMap<string, BrowserRuntimeState["status"]>;
+  /** By runtime key: whether the last launch was the user's own, or the agent's. */
+  ownLaunches: ReadonlyMap<string, boolean>;
   /** Of the launch that reported last. It stays after that launch, since a failure is shown at its step. */
   progress: LaunchProgress | null;
   failure: LaunchFailure | null;
@@ -37,6 +39,7 @@ export interface RuntimesView {
 
 export const NO_RUNTIMES: RuntimesView = {
   statuses: new Map(),
+  ownLaunches: new Map(),
   progress: null,
   failure: null,
   pluginRuns: new Map(),
@@ -74,8 +77,11 @@ export function withEvent(view: RuntimesView, event: BrowserModeEvent, companyId
     case "runtime:plugins":
       return withPluginRun(view, event.run, companyId);
     case "runtime:launching": {
-      const launching = withStatus(withoutPluginIssues(view, runtimeStoreKey(event.target)), event.target, "launching");
-      return { ...launching, progress: firstProgressOf(event.target), failure: null };
+      const { target, triggerSource } = event;
+      const key = runtimeStoreKey(target);
+      const launching = withStatus(withoutPluginIssues(view, key), target, "launching");
+      const ownLaunches = new Map(view.ownLaunches).set(key, triggerSource === "manual_click");
+      return { ...launching, ownLaunches, progress: firstProgressOf(target), failure: null };
     }
     case "runtime:progress": {
       const { target, stage } = event;

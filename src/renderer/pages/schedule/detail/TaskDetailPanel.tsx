@@ -2,6 +2,7 @@ import { describeCron } from "@korvane/protocol";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
+import { isFieldInUse } from "../../../ui-kit/fieldInUse.ts";
 import { nextRunText } from "../model/scheduleDates.ts";
 import type { ScheduledTaskItem } from "../service/ScheduledTask.ts";
 import { useTaskDetail } from "../service/scheduleQueries.ts";
@@ -27,7 +28,8 @@ export function TaskDetailPanel({ taskId, tasks, actions }: TaskDetailPanelProps
   useLayoutEffect(() => {
     if (!taskId) return;
     const before = document.activeElement;
-    panel.current?.focus({ preventScroll: true });
+    // A menu hands the focus back by itself.
+    if (!isFieldInUse() && !before?.closest("[role=menu]")) panel.current?.focus({ preventScroll: true });
     return () => {
       stopWatching(taskId);
       if (panel.current?.contains(document.activeElement) && before instanceof HTMLElement) before.focus();

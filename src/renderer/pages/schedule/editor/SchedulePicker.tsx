@@ -14,10 +14,11 @@ export interface SchedulePickerProps {
   cron: string | null;
   /** Null while the cron says more than a schedule can. */
   schedule: TaskSchedule | null;
-  onChange(schedule: TaskSchedule): void;
-  /** What was typed as the time of day and can't be read. */
-  unreadableTime: string | undefined;
-  onUnreadableTime(text: string | undefined): void;
+  /** `unreadable` is what is still to be put right. */
+  onChange(schedule: TaskSchedule, unreadable?: string): void;
+  /** What was typed as the time of day or the interval, and can't be had. */
+  unreadable: string | undefined;
+  onUnreadable(text: string | undefined): void;
 }
 
 const TYPES = {
@@ -36,7 +37,7 @@ const FIRST_CHOICES: TaskSchedule[] = [
   { type: "manual" },
 ];
 
-export function SchedulePicker({ cron, schedule, onChange, ...time }: SchedulePickerProps) {
+export function SchedulePicker({ cron, schedule, onChange, ...typing }: SchedulePickerProps) {
   const { t } = useTranslation("schedule");
   return (
     <div className="flex flex-col gap-3 text-sm">
@@ -61,18 +62,18 @@ export function SchedulePicker({ cron, schedule, onChange, ...time }: SchedulePi
           ))}
         </Dropdown.Popup>
       </Dropdown.Root>
-      {schedule && <ScheduleFields schedule={schedule} onChange={onChange} {...time} />}
+      {schedule && <ScheduleFields key={schedule.type} schedule={schedule} onChange={onChange} {...typing} />}
     </div>
   );
 }
 
 function ScheduleFields(props: Omit<SchedulePickerProps, "cron"> & { schedule: TaskSchedule }) {
-  const { schedule, onChange, unreadableTime, onUnreadableTime } = props;
+  const { schedule, onChange, ...typing } = props;
   const { t } = useTranslation("schedule");
   if (schedule.type === "manual")
     return <p className="max-w-70 text-muted-foreground">{t("manualScheduleDescription")}</p>;
   if (schedule.type === "interval") {
-    return <IntervalField every={schedule.every} onChange={(every) => onChange({ ...schedule, every })} />;
+    return <IntervalField every={schedule.every} onChange={(every) => onChange({ ...schedule, every })} {...typing} />;
   }
   return (
     <>
@@ -80,22 +81,17 @@ function ScheduleFields(props: Omit<SchedulePickerProps, "cron"> & { schedule: T
         <DayToggles
           days={WEEKDAYS.map(({ short, narrow }, value) => ({ value, label: t(narrow), name: t(short) }))}
           chosen={schedule.weekDays}
-          onChange={(weekDays) => onChange({ ...schedule, weekDays })}
+          onChange={(weekDays) => onChange({ ...schedule, weekDays }, typing.unreadable)}
         />
       )}
       {schedule.type === "monthly" && (
         <DayToggles
           days={range(1, 32).map((value) => ({ value, label: String(value) }))}
           chosen={schedule.monthDays}
-          onChange={(monthDays) => onChange({ ...schedule, monthDays })}
+          onChange={(monthDays) => onChange({ ...schedule, monthDays }, typing.unreadable)}
         />
       )}
-      <TimeOfDayPicker
-        value={schedule.time}
-        onChange={(time) => onChange({ ...schedule, time })}
-        unreadable={unreadableTime}
-        onUnreadable={onUnreadableTime}
-      />
+      <TimeOfDayPicker value={schedule.time} onChange={(time) => onChange({ ...schedule, time })} {...typing} />
     </>
   );
 }

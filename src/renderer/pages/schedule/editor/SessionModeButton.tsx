@@ -31,7 +31,8 @@ export function SessionModeButton({ policy, onChange }: SessionModeButtonProps) 
       <span className="flex items-center gap-1.5">
         {t(label)}
         <Tooltip content={<span className="block max-w-66">{t(tip)}</span>}>
-          <span role="img" aria-label={t(tip)} className="flex text-gray-500">
+          {/* Above the radio's box, which stretches over its words. */}
+          <span role="img" aria-label={t(tip)} className="relative flex text-gray-500">
             <InfoIcon aria-hidden size={14} />
           </span>
         </Tooltip>

@@ -45,8 +45,8 @@ interface Draft {
   /** What is saved. It may say more than a schedule can. */
   cron: string | null;
   schedule: TaskSchedule | null;
-  /** Typed as the time of day, and no time. Nothing is saved before that is put right. */
-  unreadableTime?: string;
+  /** Typed as the time of day or the interval, and neither. Nothing is saved before that is put right. */
+  unreadable?: string;
   sessionPolicy: CronSessionPolicy;
   /** What the composer began with. */
   request: TaskRequest;
@@ -61,7 +61,7 @@ const NEW_DRAFT: Draft = {
   name: "",
   cron: scheduleToCron(FIRST_SCHEDULE),
   schedule: FIRST_SCHEDULE,
-  unreadableTime: undefined,
+  unreadable: undefined,
   sessionPolicy: "new_session_per_run",
   request: EMPTY_REQUEST,
   written: null,
@@ -86,8 +86,8 @@ export function TaskForm(props: TaskFormProps) {
     task?.modelRef ? { modelRef: task.modelRef, displayName: task.modelDisplayName ?? undefined } : null,
   );
   const { project } = (draft.written ?? draft.request).data;
-  const { unreadableTime } = draft;
-  const isReady = draft.name.trim() !== "" && draft.hasContent && model.selected !== null && !unreadableTime;
+  const { schedule, unreadable } = draft;
+  const isReady = draft.name.trim() !== "" && draft.hasContent && model.selected !== null && unreadable === undefined;
   const canSave = isReady && model.check === "passed" && !isSubmitting;
 
   // Whoever was in one of the fields when the agent restarted goes on there.
@@ -175,11 +175,11 @@ export function TaskForm(props: TaskFormProps) {
               <>
                 <ScheduleButton
                   cron={draft.cron}
-                  schedule={draft.schedule}
-                  onChange={(schedule) => edit({ schedule, cron: scheduleToCron(schedule), unreadableTime: undefined })}
+                  schedule={schedule}
+                  onChange={(next, left) => edit({ schedule: next, cron: scheduleToCron(next), unreadable: left })}
                   onOpenChange={setPlanning}
-                  unreadableTime={unreadableTime}
-                  onUnreadableTime={(text) => edit({ unreadableTime: text })}
+                  unreadable={unreadable}
+                  onUnreadable={(text) => edit({ unreadable: text })}
                 />
                 <SessionModeButton policy={draft.sessionPolicy} onChange={(sessionPolicy) => edit({ sessionPolicy })} />
               </>
@@ -187,9 +187,11 @@ export function TaskForm(props: TaskFormProps) {
             rightActions={drawModelPicker}
           />
           {model.models?.length === 0 && <p className="text-muted-foreground text-sm">{t("noModelsAvailable")}</p>}
-          {unreadableTime && !isPlanning && (
+          {unreadable !== undefined && !isPlanning && (
             <p role="alert" className="text-destructive text-sm">
-              {texts("unreadableTime", { text: unreadableTime })}
+              {schedule?.type === "interval"
+                ? t("intervalHoursRangeError")
+                : texts("unreadableTime", { text: unreadable })}
             </p>
           )}
           {model.check === "failed" && (

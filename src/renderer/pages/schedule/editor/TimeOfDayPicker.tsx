@@ -74,7 +74,7 @@ export function TimeOfDayPicker({ value, onChange, unreadable, onUnreadable }: T
         placeholder="HH:MM"
         value={typed ?? value}
         error={Boolean(typed) && !timeIn(typed)}
-        onFocus={() => setOpen(true)}
+        onClick={() => setOpen(true)}
         onChange={({ target }) => type(target.value)}
         onBlur={showValue}
         suffix={

@@ -44,6 +44,15 @@ test("a window without pages is looked at until it is gone", async () => {
   expect(told).toEqual(["a", "last page", "last window"]);
 });
 
+test("a page is told again when it loads anew, and not when it closes", async () => {
+  const { told, show } = await startMonitor();
+  const loaded = { ...page("a"), title: "shop.test", attached: true };
+  await show(loaded);
+  await show(loaded);
+  await show({ ...loaded, title: "Sign in", attached: false });
+  expect(told).toEqual(["a", "a"]);
+});
+
 test("a page that comes within the grace period keeps the browser, and its loss is told again", async () => {
   const { told, show, destroy } = await startMonitor();
   await show(page("a"));

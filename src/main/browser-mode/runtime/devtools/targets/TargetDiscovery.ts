@@ -51,13 +51,12 @@ export class TargetDiscovery {
   }
 
   /**
-   * The browser also calls it a change when a session attaches or detaches. Listeners answer a change by attaching,
-   * so passing those on would keep them and the browser busy for ever.
+   * The browser also calls it a change when a session attaches, or detaches as its page closes, and may tell a new title
+   * only then. Listeners answer a change by attaching, so passing those on would keep them and the browser busy for ever.
    */
   private handleChanged(target: CdpFields): void {
     const before = this.known.get(target.targetId);
-    const isSameContent = before && before.url === target.url && before.title === target.title;
-    if (isSameContent && before.attached !== target.attached) this.known.set(target.targetId, target);
+    if (before?.url === target.url && before?.attached !== target.attached) this.known.set(target.targetId, target);
     else this.report(target);
   }
 

@@ -23,13 +23,14 @@ export class PageHooks {
   private observer: PageObserver | undefined;
   private interception: Promise<void> | undefined;
   private readonly sidePanel: SidePanelOpener | undefined;
+  private readonly policy: NavigationPolicy;
   /** The direct browser may go anywhere. */
-  private readonly store: { policy: NavigationPolicy; forbiddenPages: ForbiddenPages } | undefined;
+  private readonly forbiddenPages: ForbiddenPages | undefined;
 
   constructor(private readonly parts: PageHooksParts) {
+    this.policy = new NavigationPolicy(parts);
     if (parts.hasExtension) this.sidePanel = new SidePanelOpener(parts);
-    if (parts.runtimeKey === DIRECT_RUNTIME_KEY) return;
-    this.store = { policy: new NavigationPolicy(parts), forbiddenPages: new ForbiddenPages(parts, parts.closeRuntime) };
+    if (parts.runtimeKey !== DIRECT_RUNTIME_KEY) this.forbiddenPages = new ForbiddenPages(parts, parts.closeRuntime);
   }
 
   setObserver(observer: PageObserver): void {
@@ -38,10 +39,10 @@ export class PageHooks {
 
   async handlePage(browser: NativeCdpBrowser, page: ObservedPage): Promise<void> {
     const { pageId, url } = page;
-    if (this.store?.forbiddenPages.includes(url)) return this.store.forbiddenPages.leave(browser, pageId, url);
-    if (this.store) {
+    if (this.forbiddenPages?.includes(url)) return this.forbiddenPages.leave(browser, pageId, url);
+    if (this.forbiddenPages) {
       void this.interceptRequests(browser, pageId);
-      this.store.policy
+      this.policy
         .judgeShown(browser, pageId, url)
         .catch((error) => logHookFailure(this.parts, "judge what the page shows", pageId, error));
     }
@@ -65,10 +66,9 @@ export class PageHooks {
     const { hosts, runtimeKey, browserServerKey: key, log } = this.parts;
     const port = hosts.getBrowserServerPort();
     if (!port) throw new Error("The browser server is unavailable");
-    const policy = this.store?.policy;
     await browser.interceptRequests({
       onShellApiCall: (request) => forwardShellApiRequest(request, { port, key }, runtimeKey),
-      onNavigation: policy && (({ url }, pageId) => policy.answerNavigation(browser, pageId, url)),
+      onNavigation: ({ url }, pageId) => this.policy.answerNavigation(browser, pageId, url),
     });
     log("log", "[native-cdp] intercepting requests", { runtimeKey, browserServerPort: port });
   }

@@ -12,6 +12,6 @@ export async function noteLoginPage(
   if (!rulePack) return;
   const isLogin = Boolean(isLoginPage(url, rulePack) ?? matchTwoFaField(url, rulePack));
   if (!cookies?.notePage(pageId, isLogin)) return;
-  // The rules don't know every page that asks for a code, and none that asks for a new password.
+  // The rules don't know every page that asks for a password or a code.
   if (await askPage(`(${asksForSecret})()`).catch(() => false)) cookies.notePage(pageId, true);
 }

@@ -22,7 +22,8 @@ export class BrowserCookies {
   /** To what somebody else has saved meanwhile, unless the store is signed in here. */
   private givesWay: boolean;
   private latest: UnsentCookies | undefined;
-  private readonly pagesAtLogin = new Set<string>();
+  /** Each tab that has shown a login page, and whether it still does. */
+  private readonly isAtLogin = new Map<string, boolean>();
 
   constructor(private readonly parts: BrowserCookiesParts) {
     const { saved, unsent, knowsLoginPages } = parts;
@@ -34,14 +35,15 @@ export class BrowserCookies {
 
   /**
    * Signed in is whom a login page has let through, until one is shown again. One that merely stays open says nothing.
-   * Gives true when this page is where a login page has led.
+   * Gives true if the page itself has to be asked. Once somebody is signed in, only tabs that have shown a login page
+   * are: in others, passwords are typed for something else.
    */
   notePage(pageId: string, isLogin: boolean): boolean {
-    if (this.pagesAtLogin.has(pageId) === isLogin) return false;
-    if (isLogin) this.pagesAtLogin.add(pageId);
-    else this.pagesAtLogin.delete(pageId);
-    this.givesWay = isLogin;
-    return !isLogin;
+    if (isLogin !== Boolean(this.isAtLogin.get(pageId))) {
+      this.isAtLogin.set(pageId, isLogin);
+      this.givesWay = isLogin;
+    }
+    return !isLogin && (this.givesWay || this.isAtLogin.has(pageId));
   }
 
   /** With what the browser begins. `own` are those of its profile, which it keeps when this gives none. */

@@ -55,7 +55,7 @@ function playService({ knowsLogin = false } = {}) {
     if (!store) throw new Error("The store isn't open");
     for (const page of pages) {
       const [pageId = "", path] = page.split(" ");
-      await noteLoginPage(store, { pageId, url: `https://shop.test/${path}` }, async () => path === "new-password");
+      await noteLoginPage(store, { pageId, url: `https://shop.test/${path}` }, async () => path === "password");
     }
   }
   const signInThere = () => show("1 login", "1 orders");
@@ -115,7 +115,10 @@ test.each<[string, boolean, { has: Cookies; theirs?: Cookies; signsIn?: boolean 
 test.each<[string, string[], Cookies]>([
   ["was let through", ["1 login", "1 code", "1 orders"], LATER],
   ["is asked for a code", ["1 login", "1 code"], THEIRS],
-  ["is asked for a new password", ["1 login", "1 new-password"], THEIRS],
+  ["is asked for a new password", ["1 login", "1 password"], THEIRS],
+  ["is asked for one after typing the e-mail", ["1 login", "1 e-mail", "1 password"], THEIRS],
+  ["was let through by a page that the rules don't know", ["1 password", "1 orders"], LATER],
+  ["has a page open where passwords are changed", ["1 login", "1 orders", "2 password"], LATER],
   ["was signed out since", ["1 login", "1 orders", "1 login"], THEIRS],
   ["has had a login page open in another tab all along", ["2 login", "1 login", "1 orders", "2 login"], LATER],
 ])("who %s (%j) leaves the right sign-in", async (_what, pages, expected) => {

@@ -50,7 +50,7 @@ export interface RequestHandlers {
   /** Gets the calls of the shell web host's API that a page of that host makes. */
   onShellApiCall: RequestHandler;
   /** Gets each address that a tab opens, redirects included. */
-  onNavigation?(request: PausedRequest, pageId: string): ReturnType<RequestHandler>;
+  onNavigation(request: PausedRequest, pageId: string): ReturnType<RequestHandler>;
 }
 
 /** In all of the browser's tabs, from the first request of each that is still to come. */
@@ -60,13 +60,12 @@ export async function interceptRequests(
   { onShellApiCall, onNavigation }: RequestHandlers,
 ): Promise<void> {
   const { origin } = new URL(shellWebOrigin);
-  const patterns: CdpFields[] = SHELL_API_PATTERNS.map((path) => ({ urlPattern: origin + path }));
-  if (onNavigation) patterns.push({ resourceType: "Document" });
+  const apiCalls = SHELL_API_PATTERNS.map((path) => ({ urlPattern: origin + path }));
   async function answer({ request: paused, resourceType, frameId }: CdpFields): Promise<Answer> {
     const request = readRecord(PausedRequest, paused);
     if (!request) return undefined;
     if (isShellApiUrl(request.url, origin) && comesFrom(request, origin)) return onShellApiCall(request);
-    if (!onNavigation || resourceType !== "Document") return undefined;
+    if (resourceType !== "Document") return undefined;
     // Only a tab's main frame has the id of a page.
     const { targetInfo } = await connection.send("Target.getTargetInfo", { targetId: frameId });
     return fieldsOf(targetInfo).type === "page" ? onNavigation(request, String(frameId)) : undefined;
@@ -74,7 +73,7 @@ export async function interceptRequests(
   const remove = connection.onEvent("Fetch.requestPaused", (event, { sessionId }) => {
     if (!sessionId) void settleRequest(connection, event.requestId, () => answer(event));
   });
-  await connection.send("Fetch.enable", { patterns }).catch((error) => {
+  await connection.send("Fetch.enable", { patterns: [...apiCalls, { resourceType: "Document" }] }).catch((error) => {
     remove();
     throw error;
   });
