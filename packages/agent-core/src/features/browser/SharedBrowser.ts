@@ -8,8 +8,6 @@ import type { AskBrowser } from "./BrowserLine.ts";
 /** Where one answer works. Going on after an approval is part of it. */
 interface Place {
   turn: Turn;
-  /** Or that of a sub-agent which helps one. */
-  isTasks: boolean;
   /** Of the latest run there. */
   signal?: AbortSignal;
   /** The tabs that it has opened: mostly one. */
@@ -40,6 +38,8 @@ const CHOOSING_TOOLS: string[] = [BROWSER_TOOLS.NAVIGATE, BROWSER_TOOLS.NEW_TAB,
 
 /** Of one answer. */
 const MOST_TABS = 10;
+
+const isTasks = ({ turn }: Pick<Place, "turn">) => turn.taskId !== null;
 
 /**
  * The person and the sessions work in one browser. Each answer has a tab of its own there, behind the one in front, and begins
@@ -73,8 +73,8 @@ export class SharedBrowser {
       // What the person has in front is never led elsewhere, nor what stands as it was left.
       if (tool === BROWSER_TOOLS.NAVIGATE) Object.assign(place, { pageId: place.ownIds.at(-1), begun: undefined });
       if (!place.pageId && !TOOLS_WITHOUT_PAGE.includes(tool)) {
-        // Each run of a task begins like the first.
-        const begins = tool === BROWSER_TOOLS.NAVIGATE ? "empty" : place.isTasks ? "atStart" : "whereLeft";
+        // Each run of a task begins like the first, and so does a sub-agent that helps it.
+        const begins = tool === BROWSER_TOOLS.NAVIGATE ? "empty" : isTasks(run.parent ?? run) ? "atStart" : "whereLeft";
         const url = begins === "whereLeft" ? lastUrl() : undefined;
         const begun = checked(ChosenTab, await askIn()(BROWSER_TOOLS.NEW_TAB, { isBehind: true, begins, url }));
         if (begun.standsSince === undefined) place.ownIds.push(begun.pageId);
@@ -113,9 +113,8 @@ export class SharedBrowser {
   }
 
   #placeOf(run: ToolRun): Place {
-    const { turn, parent } = run;
-    const isTasks = (parent ?? run).turn.taskId !== null;
-    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, isTasks, ownIds: [], listedIds: [] };
+    const { turn } = run;
+    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, ownIds: [], listedIds: [] };
     this.#places.set(turn.logicalTurnId, place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
@@ -132,7 +131,7 @@ export class SharedBrowser {
       const latest = store.turns.latestOf(turn.sessionId);
       return pageId && !(latest?.logicalTurnId === turn.logicalTurnId && isAtWork(latest));
     });
-    const over = partition(finished, (it) => it.isTasks).flatMap((works) => works.slice(0, -1));
+    const over = partition(finished, isTasks).flatMap((works) => works.slice(0, -1));
     const inUse = difference(places, over).map(({ pageId }) => pageId);
     for (const place of over) if (!place.ownIds.some((id) => inUse.includes(id))) this.#closeTabs(place);
   }
@@ -145,10 +144,10 @@ export class SharedBrowser {
   }
 
   /** What has to stay open is tried again with the next work. */
-  #closeTabs({ turn, isTasks, ownIds }: Place): void {
-    const ofKind = [...this.#places.values()].flatMap((it) => (it.isTasks === isTasks ? it.ownIds : []));
-    Promise.all(ownIds.map((id) => this.closeTab(id, ownIds, ofKind))).then(
-      () => this.#places.delete(turn.logicalTurnId),
+  #closeTabs(place: Place): void {
+    const ofKind = [...this.#places.values()].flatMap((it) => (isTasks(it) === isTasks(place) ? it.ownIds : []));
+    Promise.all(place.ownIds.map((id) => this.closeTab(id, place.ownIds, ofKind))).then(
+      () => this.#places.delete(place.turn.logicalTurnId),
       () => {},
     );
   }
