@@ -119,7 +119,7 @@ test("what is filled in stays for the chat's next message, which begins anew whe
   const own = await findPage(browser, "/listing?own");
   await own.evaluate(() => location.assign("/order/99"));
   await expect.poll(own.text).toContain("Returns");
-  expect(await ask(form, "look")).toContain("/listing?own, closed by now");
+  expect(await ask(form, "look")).toContain(`/listing?own, now at ${SHOP}/order/99`);
   await ask(form, "type Title=Cap");
   for (const { pageId, url } of await browser.listPages()) if (url.endsWith("?own")) await browser.closePage(pageId);
   expect(await ask(form, "look")).toContain("closed by now");

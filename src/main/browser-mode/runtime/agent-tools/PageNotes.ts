@@ -96,14 +96,16 @@ export class PageNotes {
     return shown?.id === left?.id || !this.hadInFront.has(pageId) ? shown : undefined;
   }
 
-  /** Where the chat has filled something in. Of what has gone it hears once. */
+  /** Where the chat has filled something in. Of what has gone, or where the person has gone on, it hears once. */
   async tellWork(besides: string): Promise<string> {
     const works = this.ofChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
     const told = works.map(async ([id, note]) => {
       const shown = await this.shownAsLeft(id, note);
       if (!shown) this.byPage.delete(id);
       const { title, url } = shown ?? (await note.left) ?? {};
-      return `${title} (${url}${shown ? "" : ", closed by now"})`;
+      const isNow = (entry?: HistoryEntry) => `, now at ${entry?.url}`;
+      const since = shown ? "" : await this.browser.shownEntry(id).then(isNow, () => ", closed by now");
+      return `${title} (${url}${since})`;
     });
     return (await Promise.all(told)).join(", ");
   }
