@@ -68,7 +68,7 @@ export const conversationTools = (inbox: Inbox): Tool[] => [
     // What it has read was noted by its own calls.
     resultOrigin: "ours",
     description:
-      "Hands a task to a sub-agent, which doesn't see this chat. Returns its answer and the folder of its files, if any; its browser tabs close, with what it has filled in there. Several run side by side.",
+      "Hands a task to a sub-agent, which doesn't see this chat. Returns its answer and the folder of its files, if any; its browser tabs close, but for those in which it has filled something in. Several run side by side.",
     needsMainSession: true,
     // Under another name, the task itself would be lost.
     args: strictRecord({ description: nonBlankText, prompt: nonBlankText.optional() }),
