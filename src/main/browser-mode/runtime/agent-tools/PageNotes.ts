@@ -120,10 +120,12 @@ export class PageNotes {
     return note;
   }
 
-  /** Fails once where a press would lead away from what is filled in. */
-  requireStay(pageId: string, { shows, url = "another page" }: SeenThing): void {
+  /** Fails once where a press would lead away from what is filled in. The person may have come while the agent works. */
+  async requireStay(pageId: string, { shows, url = "another page" }: SeenThing): Promise<void> {
+    if (!shows || shows === "part") return;
     const note = this.of(pageId);
-    if (note.leaving !== "refused" || !shows || shows === "part") return;
+    if (this.hadInFront.has(pageId) && (await this.browser.mayHoldTypedText(pageId))) note.leaving ??= "refused";
+    if (note.leaving !== "refused") return;
     note.leaving = "allowed";
     const ways =
       "press again if it is a part of that, or done with; else open it by its address, which takes another tab";

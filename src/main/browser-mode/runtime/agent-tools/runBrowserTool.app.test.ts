@@ -291,6 +291,18 @@ test("in a shop that is one page for all, a link is refused once for what was fi
   }
 });
 
+test("a link is refused once, too, for what the person writes while the agent works there", async () => {
+  const { ask, evaluate, manager } = await onForm(`<textarea></textarea><a href="/orders">Orders</a>`);
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  await ask("browser_snapshot");
+  manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  await evaluate("document.querySelector('textarea').focus(), document.execCommand('insertText', false, 'Dear Ann')");
+  const press = () => ask("browser_click", { elementIndex: 1 });
+  await expect(press()).rejects.toThrow("nothing was pressed");
+  await press();
+  await expect.poll(() => evaluate("location.pathname")).toBe("/orders");
+});
+
 test("of the tabs in which something is filled in the newest ten stay", async () => {
   const { ask, manager } = await onForm();
   const { browser } = chromium;

@@ -148,7 +148,7 @@ function onPage<Name extends PageTool>(
     // The work itself tells of a dialog: nothing has been done yet.
     if (!target && !isLook) await unlessDialogOpens(dialogs, () => browser.requests.settled(pageId)).catch(() => {});
     throwIfCancelled(scope.signal);
-    if (seen && target.isPress) pages.notes.requireStay(pageId, seen);
+    if (seen && target.isPress) await pages.notes.requireStay(pageId, seen);
     const step = seen && stepOf(seen, "text" in params, target.isPress);
     if (step) pages.notes.add(pageId, step);
     const isAct = fetchesWithin !== undefined && !isLook;
