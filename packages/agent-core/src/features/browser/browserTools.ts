@@ -92,7 +92,8 @@ const TOOLS = [
   }),
   browserTool({
     tool: BROWSER_TOOLS.NEW_TAB,
-    description: "Opens one more tab, in which you then go on. Only for when you need the present page, too.",
+    description:
+      "Opens one more tab, in which you then go on. Only for when the present page is still needed, such as a form that the user is to check.",
     args: { url: url.optional() },
     asks: { isBehind: true },
     present: openedPage,
