@@ -39,6 +39,12 @@ export function findSidePanel(browser: NativeCdpBrowser): Promise<BrowserPage> {
   return findPage(browser, `${KORVANE_BROWSER_EXTENSION_ORIGIN}/sidepanel.html`);
 }
 
+/** The side panel makes the page narrower only once it has slid open, and a click that falls into that moment misses. */
+export function untilBesidePanel(page: BrowserPage) {
+  // The window's frame takes a few pixels, too.
+  return untilAnswered(() => page.evaluate(() => innerWidth < outerWidth - 100));
+}
+
 /** Asks until there is an answer. On a busy machine a request may run out of time, which is none yet. */
 export async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<NonNullable<Answer>> {
   return vi.waitFor(async () => {

@@ -16,7 +16,7 @@ import {
 import { expect, onTestFinished, test } from "vitest";
 import { resolveStoreProfileDir } from "../src/main/browser-mode/runtime/profile/browserFolders.ts";
 import { MESSAGE_FIELD, sendFromComposer } from "./composerInWindow.ts";
-import { connectToProfile, findPage, findSidePanel, STEERABLE_BROWSERS } from "./extensionInBrowser.ts";
+import { connectToProfile, findPage, STEERABLE_BROWSERS, untilBesidePanel } from "./extensionInBrowser.ts";
 import { HOME_FIELD } from "./homeInWindow.ts";
 import { launchKorvane } from "./launchKorvane.ts";
 import { openPage } from "./navigationInWindow.ts";
@@ -57,9 +57,9 @@ const FIRST_THINGS: Record<string, (newcomer: Newcomer) => Promise<void>> = {
       await pressControl(page, "Launch", "tr:has(+ tr):first-child");
       const profile = resolveStoreProfileDir(join(home, ".config/Korvane"), { companyId: "c1", storeId: "s1" });
       const browser = await connectOnceRunning(profile);
-      // It makes the page narrower, and a click that falls into that moment misses its button.
-      await findSidePanel(browser);
-      await (await findPage(browser, "/security-check")).press("Open the store");
+      const check = await findPage(browser, "/security-check");
+      await untilBesidePanel(check);
+      await check.press("Open the store");
       await findPage(browser, "sellercentral");
       await sendFromComposer(page, "browse s1");
       await expectLastRow(page, /I opened “.*sellercentral/);

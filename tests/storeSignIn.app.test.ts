@@ -7,10 +7,10 @@ import {
   type BrowserPage,
   connectToProfile,
   findPage,
-  findSidePanel,
   pageOf,
   STEERABLE_BROWSERS,
   untilAnswered,
+  untilBesidePanel,
 } from "./extensionInBrowser.ts";
 import type { Korvane } from "./launchKorvane.ts";
 import { shareKorvane } from "./shareKorvane.ts";
@@ -27,8 +27,7 @@ async function openShop({ page, paths }: Korvane) {
   const tab = await findPage(browser, "/security-check");
   // A detach of the test's own would cost the page its passkeys too.
   holdPageSessions(browser.connection, tab.pageId);
-  // It makes the page narrower, and a click that falls into that moment misses its button.
-  await findSidePanel(browser);
+  await untilBesidePanel(tab);
   return { browser, tab };
 }
 
