@@ -14,6 +14,12 @@ export function isFieldInUse(): boolean {
   return stopWaiting !== undefined || document.activeElement?.matches(`${FIELDS}:not(:disabled)`) === true;
 }
 
+/** The cursor is in a text that has been begun. */
+export function isTextInUse(): boolean {
+  const field = document.activeElement as HTMLInputElement;
+  return isFieldInUse() && Boolean(field.value ?? field.textContent);
+}
+
 export interface FieldInUse {
   /** Once it is drawn anew, and never one that might be another: what is typed next would go astray. */
   find(): HTMLElement | undefined;

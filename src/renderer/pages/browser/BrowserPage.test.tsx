@@ -111,18 +111,25 @@ test("a launch by the agent doesn't cover another page, and its failure waits fo
   expect(dialogText()).toContain("Couldn’t open Store s1");
 });
 
-test("a launch by the agent takes no letter of a message that is being written beside it, but one's own is shown", async () => {
+test("a launch by the agent takes no letter of a text that is being written beside it, but one's own is shown", async () => {
   const { tell } = await showPage();
   render(
-    <p contentEditable tabIndex={-1} suppressContentEditableWarning>
-      Ship also
-    </p>,
+    <>
+      <p contentEditable tabIndex={-1} suppressContentEditableWarning>
+        Ship also
+      </p>
+      <textarea defaultValue="No, cheaper" />
+    </>,
   );
   const field = screen.getByText("Ship also");
   field.focus();
   await tell(launching(DIRECT), launching(S1, "agent_auto_open"));
   await pass(1000);
   expect([dialogText(), document.activeElement]).toEqual([undefined, field]);
+  const answer = screen.getByDisplayValue("No, cheaper");
+  answer.focus();
+  fireEvent.keyUp(answer, { key: "r" });
+  expect([dialogText(), document.activeElement]).toEqual([undefined, answer]);
   await tell({ type: "runtime:closed", target: DIRECT, errorCode: "KERNEL_NOT_READY" });
   expect(dialogText()).toContain("Couldn’t open standard browser");
   await press("Close");

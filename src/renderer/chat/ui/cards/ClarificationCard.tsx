@@ -5,7 +5,7 @@ import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { Button } from "../../../ui-kit/controls/Button.tsx";
 import { IconButton } from "../../../ui-kit/controls/IconButton.tsx";
 import { Badge } from "../../../ui-kit/display/Badge.tsx";
-import { isFieldInUse } from "../../../ui-kit/fieldInUse.ts";
+import { isTextInUse } from "../../../ui-kit/fieldInUse.ts";
 import { topmostPopup } from "../../../ui-kit/overlays/topmostPopup.ts";
 import { isRepeatedClick } from "../../../ui-kit/repeatedClicks.ts";
 import { CardPager } from "./CardPager.tsx";
@@ -134,9 +134,8 @@ function pressByShortcut(button: HTMLButtonElement): () => void {
   function press(event: KeyboardEvent): void {
     if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
     if (button.closest("[inert]") || topmostPopup()) return;
-    const field = event.target as HTMLInputElement;
-    const isOwn = field.closest("[data-slot=decision-card]") !== null;
-    if (!isOwn && isFieldInUse() && (field.value ?? field.textContent)) return;
+    const isOwn = (event.target as Element).closest("[data-slot=decision-card]") !== null;
+    if (!isOwn && isTextInUse()) return;
     event.preventDefault();
     button.click();
   }

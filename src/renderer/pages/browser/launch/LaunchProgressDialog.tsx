@@ -3,6 +3,7 @@ import { useState, useSyncExternalStore } from "react";
 import type { BrowserStoreEntry } from "#shared/browser-mode/BrowserStoreEntry.ts";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { useDelayedFlag } from "../../../ui-kit/feedback/useDelayedFlag.ts";
+import { isTextInUse } from "../../../ui-kit/fieldInUse.ts";
 import { Dialog } from "../../../ui-kit/overlays/Dialog.tsx";
 import { useCookieQuestions } from "../cookies/useCookieQuestions.ts";
 import type { RuntimesView } from "../runtimes/RuntimesView.ts";
@@ -16,7 +17,7 @@ interface LaunchProgressDialogProps {
   stores: readonly BrowserStoreEntry[];
   /**
    * A dialog covers the whole window, and takes the keys. The agent also launches browsers while the user is on another
-   * page, or writes to it.
+   * page, or writes.
    */
   isPageActive: boolean;
   onDismissFailure(): void;
@@ -30,7 +31,7 @@ export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFail
   const isSlow = useDelayedFlag(activeProgressOf(view) !== null, LAUNCH_PROGRESS_DELAY_MS);
   // Opening later than that question, this dialog would cover it.
   const isAskingForCookies = useCookieQuestions(({ storeIds }) => storeIds.length > 0);
-  const isWriting = useSyncExternalStore(afterEachPress, isMessageHalfWritten);
+  const isWriting = useSyncExternalStore(afterEachPress, isTextInUse);
   const news = view.failure ?? (isSlow ? activeProgressOf(view) : null);
   const isWelcome = news !== null && (view.ownLaunches.get(runtimeStoreKey(news.target)) || !isWriting);
   const open = isPageActive && isWelcome && !isAskingForCookies;
@@ -64,12 +65,7 @@ export function LaunchProgressDialog({ view, stores, isPageActive, onDismissFail
   );
 }
 
-function isMessageHalfWritten(): boolean {
-  const focused = document.activeElement;
-  return Boolean(focused?.matches("[contenteditable=true]") && focused.textContent);
-}
-
-/** A message that was sent or left is so by the end of a key or click. */
+/** A text that was sent or left is so by the end of a key or click. */
 function afterEachPress(look: () => void): () => void {
   const ending = new AbortController();
   for (const end of ["keyup", "click"]) addEventListener(end, look, { signal: ending.signal });
