@@ -29,7 +29,8 @@ export class LastLook {
   beside = "";
   /** What its fields hold since the agent has filled them in. */
   readonly filledIn = new Map<unknown, ReadText[]>();
-  readonly pressed = new Set<Element>();
+  /** The rows in which it has pressed something. */
+  readonly pressedIn = new Set<Seen["row"]>();
   /** The field that the agent filled in last. */
   filled: Element | undefined;
   private readonly url = location.href;
@@ -120,9 +121,9 @@ export class LastLook {
   requireAimedAt(target: EventTarget | null): void {
     if (!this.found) return;
     const { name, view } = this.found.meant;
-    const { element } = recognise(this.found.meant, this);
+    const { element, row } = recognise(this.found.meant, this);
     this.pressedAt ??= element.getBoundingClientRect();
-    this.pressed.add(element);
+    this.pressedIn.add(row);
     if (reaches(target, element)) return;
     // Some pages act as the button goes down.
     throw refusal(

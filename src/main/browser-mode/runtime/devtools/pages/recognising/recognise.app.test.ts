@@ -103,16 +103,21 @@ test.each([
     "for (; box.nextSibling; box = box.nextSibling) box.firstChild.src = box.nextSibling.firstChild.src",
     ["red"],
   ],
-  ["is removed where each keeps its box", "", ["red", "green"]],
+  ["is removed where each keeps its box", "", ["red", "cover green", "green"]],
 ])("of pictures that nothing else tells apart, the second %s", async (_, fillAnew, did) => {
   const boxes = ["red", "green", "blue"].map(
-    (it) => `<li><img alt="" src="${it}"><button onclick="remove(this.parentElement)">Remove</button></li>`,
+    (it) => `<li><img alt="" src="${it}"><button onclick="remove(this.parentElement)">Remove</button>
+      <button onclick="did.push('cover ' + this.parentElement.firstChild.getAttribute('src'))">Cover</button></li>`,
   );
   const { ask, evaluate } = await onForm(`<ul>${boxes.join("")}</ul><script>did = [];
     const remove = (box) => { did.push(box.firstChild.getAttribute("src")); ${fillAnew}; box.remove(); }</script>`);
-  await ask("browser_snapshot");
-  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex }).catch(() => {});
+  const { elements } = Object(await ask("browser_snapshot"));
+  for (const elementIndex of [0, 3, 2]) await ask("browser_click", { elementIndex }).catch(() => {});
   expect(await evaluate("did")).toEqual(did);
+  // A new picture shows what stands there by now.
+  await ask("browser_screenshot");
+  await ask("browser_click_by_coordinates", elements[fillAnew ? 2 : 0]);
+  expect(await evaluate("did.length")).toBe(did.length + 1);
 });
 
 test("what a control draws into itself as it is used, such as a wave or its tick, holds up no press", async () => {

@@ -20,7 +20,7 @@ interface Look {
   elements: Seen[];
   /** What fields hold since it has filled them in. */
   filledIn: Map<unknown, ReadText[]>;
-  pressed: Set<Element>;
+  pressedIn: Set<Seen["row"]>;
   beside: string;
 }
 
@@ -76,10 +76,10 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const isShared = named.length > 1 || namedThen.length > 1;
   const found = isShared ? named.filter(saysTheSame) : named;
   // Of boxes that only pictures tell apart, another has gone than was pressed: the page has filled the others anew.
-  const wasPressed = ({ element }: Seen) => look.pressed.has(element);
+  const wasPressed = ({ row }: Seen) => look.pressedIn.has(row);
   const isTwin = (it: Seen) => wordsBeside(it, before) === wordsBeside(seen, before);
   const hasTwinGone = likesOf(seen, look.elements).some(
-    (it) => !it.element.isConnected && !wasPressed(it) && isTwin(it),
+    (it) => !it.element.isConnected && before.spans.has(it.element) && !wasPressed(it) && isTwin(it),
   );
   if (seen.row && hasTwinGone && !wasPressed(seen)) return undefined;
   if (found.includes(seen)) return seen;
