@@ -21,9 +21,10 @@ export interface PageNote {
   left?: Promise<HistoryEntry | undefined>;
   /**
    * Something is filled in from before, or by the person: the first press that would lead away is refused. That is once for
-   * what is filled in, since a shop may be one page for all that it shows.
+   * what the agent fills in, since a shop may be one page for all that it shows. Whoever hears it and goes elsewhere has
+   * allowed nothing.
    */
-  leaving?: "refused" | "allowed";
+  leaving?: "refused" | "told" | "allowed";
 }
 
 /** It would be lost with the page. */
@@ -39,7 +40,7 @@ function change(note: PageNote, step: PageStep): void {
     form: note.use,
   };
   note.use = after[step];
-  if (step === "address" || (step === "fill" && note.leaving === "allowed")) note.leaving = undefined;
+  if (step === "address" || (step === "fill" && note.leaving !== "refused")) note.leaving = undefined;
 }
 
 /** One for each page that the agent works in, as the caller's chat finds them. */
@@ -115,8 +116,8 @@ export class PageNotes {
     const note = this.of(pageId);
     // A page that waits for an answer can't tell.
     const { open } = await this.browser.dialogs.watch(pageId);
-    const isFilledIn = isAtStake(note) || open !== undefined || (await this.browser.mayHoldTypedText(pageId));
-    if (isFilledIn) note.leaving ??= "refused";
+    const isAgents = isAtStake(note) && note.leaving !== "allowed";
+    if (isAgents || open !== undefined || (await this.browser.mayHoldTypedText(pageId))) note.leaving = "refused";
     return note;
   }
 
@@ -125,8 +126,9 @@ export class PageNotes {
     if (!shows || shows === "part") return;
     const note = this.of(pageId);
     if (this.hadInFront.has(pageId) && (await this.browser.mayHoldTypedText(pageId))) note.leaving ??= "refused";
-    if (note.leaving !== "refused") return;
-    note.leaving = "allowed";
+    const isRefused = note.leaving === "refused";
+    if (note.leaving) note.leaving = isRefused ? "told" : "allowed";
+    if (!isRefused) return;
     const ways =
       "press again if it is a part of that, or done with; else open it by its address, which takes another tab";
     refuse(`nothing was pressed: it leads to ${url}, and something is filled in here; ${ways}`);

@@ -272,7 +272,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
 });
 
 test("in a shop that is one page for all, a link is refused once for what was filled in before", async () => {
-  const { ask } = await onForm(
+  const { ask, evaluate, manager } = await onForm(
     `<input><a href="/orders" onclick="history.pushState(0, '', '?next'); return false">Orders</a>`,
   );
   const [{ pageId }] = Object(await ask("browser_tabs"));
@@ -285,10 +285,14 @@ test("in a shop that is one page for all, a link is refused once for what was fi
   const press: ["browser_click", object] = ["browser_click", { elementIndex: 1 }];
   for (const _ of ["one price", "the next"]) {
     await say(fillIn);
-    await expect(say(press)).rejects.toThrow("nothing was pressed");
-    await say(press);
+    // Whoever opens it elsewhere has left the form as it is.
+    for (const _ of ["one errand", "another"]) await expect(say(press)).rejects.toThrow("nothing was pressed");
+    await ask(...press);
     await say(press);
   }
+  manager.pages.setActivePage({ storeId: "__direct__", pageId });
+  await evaluate("document.querySelector('input').focus(), document.execCommand('insertText', false, 'Dear Ann')");
+  await expect(say(press)).rejects.toThrow("nothing was pressed");
 });
 
 test("a link is refused once, too, for what the person writes while the agent works there", async () => {
