@@ -8,12 +8,7 @@ function openBrowser(...pageIds: string[]) {
   const closed: string[] = [];
   /** The tab with which the next answer goes on. */
   const used: string[] = [];
-  /** Those that would stay come first. */
-  const ranked: string[] = [];
-  const browser = new SharedBrowser(async (pageId, _ofWork, ofKind) => {
-    closed.push(pageId);
-    ranked.splice(0, Number.POSITIVE_INFINITY, ...ofKind);
-  });
+  const browser = new SharedBrowser(async (pageId) => closed.push(pageId));
   const asked: string[] = [];
   let opened = 0;
   const askIn = (inPage?: string) => async (tool: string, params: object) => {
@@ -48,7 +43,7 @@ function openBrowser(...pageIds: string[]) {
     );
     return (tool: BrowserToolName, params: object = {}) => askInTurn(tool, params as never);
   }
-  return { inTurn, pageIds, closed, ranked, used, statuses, asked: () => asked.splice(0) };
+  return { inTurn, pageIds, closed, used, statuses, asked: () => asked.splice(0) };
 }
 
 test("each answer begins where its chat has left off, and each run of a task at the start", async () => {
@@ -104,16 +99,6 @@ test("what a chat has left stays, however often a task runs", async () => {
     statuses[`${session} 1`] = "completed";
   }
   expect(closed).toEqual(["new 2"]);
-});
-
-test("a piece of work with many tabs leaves room for what another has filled in", async () => {
-  const { inTurn, ranked, statuses } = openBrowser("person's");
-  const works = { listing: ["navigate"], prices: ["navigate", "new_tab", "new_tab"], next: ["navigate"] };
-  for (const [session, tools] of Object.entries(works)) {
-    for (const tool of tools) await inTurn(session)(`browser_${tool}` as BrowserToolName);
-    statuses[`${session} 1`] = "completed";
-  }
-  expect(ranked).toEqual(["new 5", "new 4", "new 1", "new 3", "new 2"]);
 });
 
 test("an answer that opens tab after tab keeps the last ten", async () => {

@@ -1,5 +1,5 @@
 import { BROWSER_TOOLS, ChosenTab, check, checked, PageInfo, z } from "@korvane/protocol";
-import { compact, difference, partition, zip } from "es-toolkit";
+import { difference, partition } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { localTimeOf } from "../../ground/localTime.ts";
 import { isAtWork, type Turn } from "../../ground/store/Turn.ts";
@@ -21,7 +21,10 @@ interface Place {
 }
 
 export type AskIn = (pageId?: string) => AskBrowser;
-/** Fails where the person has been in a tab of that work, and for the first of that kind in which something is filled in. */
+/**
+ * Fails where the person has been in a tab of that work, and for the newest tabs of that kind of work in which something is
+ * filled in.
+ */
 export type CloseTab = (pageId: string, ofWork: string[], ofKind: string[]) => Promise<unknown>;
 
 const TOOLS_WITHOUT_PAGE: string[] = [
@@ -142,9 +145,7 @@ export class SharedBrowser {
 
   /** What has to stay open is tried again with the next work. */
   #closeTabs(place: Place): void {
-    const works = [...this.#places.values()].filter((it) => isTasks(it) === isTasks(place));
-    // Each work's last tab comes before any other's second, so that a large one leaves room.
-    const ofKind = compact(zip(...works.map(({ ownIds }) => ownIds.toReversed()).toReversed()).flat());
+    const ofKind = [...this.#places.values()].flatMap((it) => (isTasks(it) === isTasks(place) ? it.ownIds : []));
     Promise.all(place.ownIds.map((id) => this.closeTab(id, place.ownIds, ofKind))).then(
       () => this.#places.delete(place.turn.logicalTurnId),
       () => {},

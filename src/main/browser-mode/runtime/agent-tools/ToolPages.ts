@@ -141,12 +141,11 @@ export class ToolPages {
     const page = await this.find({ ...choice, index: choice.index ?? pages.length - 1 });
     if (!page) return;
     // Whoever looks through several goes from one to the next.
-    const { hadInFront } = this.livePages;
-    if (ofWork?.some((id) => hadInFront.has(id))) refuse("the user has been there");
-    const isOpen = (id: string) => pages.some(({ pageId }) => pageId === id);
-    const filledIn = ofKind?.filter((id) => isOpen(id) && !hadInFront.has(id) && isAtStake(this.notes.of(id)));
-    if (filledIn?.slice(0, MOST_FILLED_IN).includes(page.pageId))
-      refuse("the user may come for what is filled in there");
+    const isVisited = (id: string) => this.livePages.hadInFront.has(id);
+    if (ofWork?.some(isVisited)) refuse("the user has been there");
+    const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
+    const filledIn = unseen.filter((id) => isAtStake(this.notes.of(id)));
+    if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.

@@ -307,7 +307,7 @@ test("a link is refused once, too, for what the person writes while the agent wo
   await expect.poll(() => evaluate("location.pathname")).toBe("/orders");
 });
 
-test("of the tabs in which something is filled in the first ten stay", async () => {
+test("of the tabs in which something is filled in the newest ten stay", async () => {
   const { ask, manager } = await onForm();
   const { browser } = chromium;
   const ofKind = await Promise.all(Array.from({ length: 12 }, () => browser.createPage()));
@@ -315,7 +315,7 @@ test("of the tabs in which something is filled in the first ten stay", async () 
   for (const id of ofKind) manager.pages.notes.set(id, { use: "filled" });
   for (const pageId of ofKind) await ask("browser_close_tab", { pageId, ofWork: [pageId], ofKind }).catch(() => {});
   const open = (await browser.listPages()).map(({ pageId }) => ofKind.indexOf(pageId));
-  expect(open.filter((place) => place >= 0)).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8, 9]);
+  expect(open.filter((place) => place >= 0)).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11]);
 });
 
 test("an address opens beside what somebody has just typed, and over anything else, and that tab isn't closed", async () => {
