@@ -107,7 +107,7 @@ test.each([
 ])("of pictures that nothing else tells apart, the second %s", async (_, fillAnew, did) => {
   const boxes = ["red", "green", "blue"].map(
     (it) => `<li><img alt="" src="${it}"><button onclick="remove(this.parentElement)">Remove</button>
-      <button onclick="did.push('cover ' + this.parentElement.firstChild.getAttribute('src'))">Cover</button></li>`,
+      <button onclick="did.push('cover ' + this.parentElement.firstChild.getAttribute('src'))"></button></li>`,
   );
   const { ask, evaluate } = await onForm(`<ul>${boxes.join("")}</ul><script>did = [];
     const remove = (box) => { did.push(box.firstChild.getAttribute("src")); ${fillAnew}; box.remove(); }</script>`);
