@@ -198,7 +198,8 @@ const calls = {
   [BROWSER_TOOLS.EVALUATE]: call({ expression: neededText, isLook: flag, seenUrl: text }, z.unknown()),
   [BROWSER_TOOLS.SHOW_OVERLAY]: call({}, nothing),
   // Done, the fields are left, since many pages save one only then.
-  [BROWSER_TOOLS.HIDE_OVERLAY]: call({ isDone: flag }, nothing),
+  // With pages, it only leaves the fields there that the agent has filled in.
+  [BROWSER_TOOLS.HIDE_OVERLAY]: call({ pageIds: texts }, nothing),
   [BROWSER_TOOLS.GET_DOWNLOADS]: call(
     {},
     openRecord({ downloads: z.array(DownloadEntry), downloadDir: z.string().nullable() }),

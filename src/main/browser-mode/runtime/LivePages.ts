@@ -25,6 +25,12 @@ export class LivePages {
 
   /** The tab in front, as the extension reports it. */
   setActivePage({ storeId, pageId }: RuntimePage): void {
+    const note = this.notes.get(pageId);
+    // A page may have gone on by itself until now, as one that saves a draft.
+    if (note?.left && !this.hadInFront.has(pageId)) {
+      const browser = this.getBrowser(targetFromStoreId(storeId));
+      note.left = browser.then((it) => it?.shownEntry(pageId)).catch(() => undefined);
+    }
     this.hadInFront.add(pageId);
     this.activePageRegistry.set(storeId, pageId);
   }

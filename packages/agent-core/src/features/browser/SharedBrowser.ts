@@ -112,6 +112,11 @@ export class SharedBrowser {
     return note ? { note } : undefined;
   }
 
+  pagesOf(logicalTurnId: string): string[] {
+    const { ownIds = [], pageId = "" } = this.#places.get(logicalTurnId) ?? {};
+    return [...new Set([...ownIds, pageId])].filter(Boolean);
+  }
+
   #placeOf(run: ToolRun): Place {
     const { turn } = run;
     const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, ownIds: [], listedIds: [] };

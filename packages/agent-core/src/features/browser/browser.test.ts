@@ -58,8 +58,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     ports.push(port);
     port.on("message", (message) => {
       if (message.tool?.endsWith("_overlay")) {
-        const end = message.params.isDone ? " done" : "";
-        overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}${end}`);
+        const verb = message.params.pageIds ? "leave" : message.tool.split("_")[1];
+        overlay.push(`${verb} ${message.target.storeId ?? "direct"}`);
         return port.postMessage({ requestId: message.requestId, ok: true });
       }
       if (message.tool === "stores:list") {
@@ -546,7 +546,7 @@ test("results have the shapes that their views read, and go to the store that is
   ]);
   expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "s2" } }]);
   // The wait for the approval ends a run, too.
-  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own done");
+  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own,leave own");
 });
 
 test("under the answer lies the picture that the user wants, not the agent's own, nor a file that has gone again", async () => {

@@ -107,7 +107,7 @@ export class BrowserBridge {
     const startedAt = performance.now();
     inFlight?.set(requestId, controller);
     if (tool === BROWSER_TOOLS.SHOW_OVERLAY) this.busyBy.set(runtimeStoreKey(target), port);
-    if (tool === BROWSER_TOOLS.HIDE_OVERLAY) this.busyBy.delete(runtimeStoreKey(target));
+    if (tool === BROWSER_TOOLS.HIDE_OVERLAY && !Object(params).pageIds) this.busyBy.delete(runtimeStoreKey(target));
     try {
       const result = await runBrowserTool(this.manager, { target, tool, params, signal });
       this.manager.usage.reportAiActionTriggered(target, tool, Math.round(performance.now() - startedAt));

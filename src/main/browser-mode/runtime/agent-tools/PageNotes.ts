@@ -1,6 +1,7 @@
 import { type RuntimeTarget, runtimeStoreKey, type SeenThing } from "@korvane/protocol";
 import type { HistoryEntry, NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DocumentWay } from "../devtools/pages/handling/PageRequests.ts";
+import { pageAddressOf } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { refuse } from "./BrowserToolError.ts";
 
 /**
@@ -94,7 +95,8 @@ export class PageNotes {
   async shownAsLeft(pageId: string, note?: PageNote): Promise<HistoryEntry | undefined> {
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
-    return shown?.id === left?.id || !this.hadInFront.has(pageId) ? shown : undefined;
+    const isSame = shown?.id === left?.id || pageAddressOf(shown?.url ?? "") === pageAddressOf(left?.url ?? "");
+    return isSame || !this.hadInFront.has(pageId) ? shown : undefined;
   }
 
   /** Where the chat has filled something in. Of what has gone, or where the person has gone on, it hears once. */

@@ -7,6 +7,7 @@ import {
   type RuntimeTarget,
   runtimeStoreKey,
 } from "@korvane/protocol";
+import { partition } from "es-toolkit";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
@@ -145,7 +146,11 @@ export class ToolPages {
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
     const filledIn = unseen.filter((id) => isAtStake(this.notes.of(id)));
-    if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
+    // What a shop has been sent goes first.
+    const kept = partition(filledIn, (id) => this.browser.requests.sent.has(id))
+      .flat()
+      .slice(-MOST_FILLED_IN);
+    if (kept.includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.

@@ -273,7 +273,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
 
 test("in a shop that is one page for all, a link is refused once for what was filled in before", async () => {
   const { ask, evaluate, manager } = await onForm(
-    `<input><a href="/orders" onclick="history.pushState(0, '', '?next'); return false">Orders</a>`,
+    `<input><a href="/orders" onclick="history.pushState(0, '', '?next'); fetch('/orders'); return false">Orders</a>`,
   );
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const say = async (...steps: ["browser_click" | "browser_type", object][]) => {
@@ -320,7 +320,7 @@ test("of the tabs in which something is filled in the newest ten stay", async ()
 
 test("an address opens beside what somebody has just typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
-    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox"><button>Save</button>${WORKER}`,
+    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox"><button onclick="fetch('/save', { method: 'POST' })">Save</button>${WORKER}`,
   );
   const navigate = (path: string) =>
     ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });
@@ -428,7 +428,8 @@ test("what was typed last is saved by a page that waits for its field to be left
   await ask("browser_type", { elementIndex: 0, text: "12.00" });
   await ask("browser_hide_overlay");
   expect(await evaluate("saved")).toBe("");
-  await ask("browser_hide_overlay", { isDone: true });
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  await ask("browser_hide_overlay", { pageIds: [pageId] });
   expect(await evaluate("saved")).toBe("12.00");
 });
 

@@ -56,9 +56,10 @@ export async function runBrowserTool(manager: BrowserModeManager, given: Browser
   throwIfCancelled(call.signal);
   // The end of a run must not bring back a browser that the person has closed.
   if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) {
-    manager.setTargetIdle(call.target);
-    const { isDone } = checked(browserCalls[call.tool].params, call.params);
-    return isDone ? (await manager.getCdpBrowser(call.target))?.leaveFields() : undefined;
+    const { pageIds } = checked(browserCalls[call.tool].params, call.params);
+    return pageIds
+      ? (await manager.getCdpBrowser(call.target))?.leaveFields(pageIds)
+      : manager.setTargetIdle(call.target);
   }
   const hasLaunched = await manager.ensureRunning(call.target);
   throwIfCancelled(call.signal);
@@ -151,6 +152,7 @@ function onPage<Name extends PageTool>(
     if (seen && target.isPress) await pages.notes.requireStay(pageId, seen);
     const step = seen && stepOf(seen, "text" in params, target.isPress);
     if (step) pages.notes.add(pageId, step);
+    if (step) browser.requests.sent.delete(pageId);
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
     const act: Act = { isDone: !aim, isBesideWork: isAtStake(pages.notes.of(pageId)) };
@@ -166,7 +168,8 @@ function onPage<Name extends PageTool>(
 
 /** What a press or a text does in its page, if more than to look. */
 function stepOf({ shows, isChoice }: SeenThing, isText: boolean, isPress = false): PageStep | undefined {
-  if (shows) return undefined;
+  // A field may offer something while one types.
+  if (shows && !(isText && shows === "part")) return undefined;
   if (isChoice) return "choose";
   if (isText) return isPress ? "send" : "fill";
   return "press";
@@ -197,7 +200,9 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
-    const isFillingIn = pages.notes.of(pageId).use === "filling";
+    const { use } = pages.notes.of(pageId);
+    // What a press has sent to the shop is no longer only in the page.
+    const isFillingIn = use === "filling" || (use === "filled" && !browser.requests.sent.has(pageId));
     const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveFields([pageId]));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
@@ -241,7 +246,8 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, pages, rule, params: { expression, seenUrl } }) => {
-    const script = rule.guarded(expression, seenUrl);
+    // In braces, so that what it declares is in nobody's way when it runs again.
+    const script = `{${rule.guarded(expression, seenUrl)}\n}`;
     // Ours are for no page that was seen.
     if (seenUrl === undefined) return browser.evaluate(pageId, script);
     // A page can read the functions that a script declares, even when that is refused.

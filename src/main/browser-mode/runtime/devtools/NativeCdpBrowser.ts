@@ -260,9 +260,12 @@ export class NativeCdpBrowser {
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
-  async leaveFields(pageIds = this.awakePages.ids()): Promise<void> {
-    const leave = (pageId: string) => this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
-    await Promise.all(pageIds.map(leave));
+  async leaveFields(pageIds: string[]): Promise<void> {
+    const leave = async (pageId: string) => {
+      await this.awakePages.wake(pageId);
+      await this.evaluate(pageId, pageActionScript("leaveField"));
+    };
+    await Promise.allSettled(pageIds.map(leave));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

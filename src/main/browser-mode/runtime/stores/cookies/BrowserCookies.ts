@@ -38,12 +38,12 @@ export class BrowserCookies {
    * Gives true if the page itself has to be asked. Once somebody is signed in, only tabs that have shown a login page
    * are: in others, passwords are typed for something else.
    */
-  notePage(pageId: string, isLogin: boolean): boolean {
+  notePage(pageId: string, isLogin: boolean, isOfStore = true): boolean {
     if (isLogin !== Boolean(this.isAtLogin.get(pageId))) {
       this.isAtLogin.set(pageId, isLogin);
       this.givesWay = isLogin;
     }
-    return !isLogin && (this.givesWay || this.isAtLogin.has(pageId));
+    return !isLogin && ((this.givesWay && isOfStore) || this.isAtLogin.has(pageId));
   }
 
   /** With what the browser begins. `own` are those of its profile, which it keeps when this gives none. */

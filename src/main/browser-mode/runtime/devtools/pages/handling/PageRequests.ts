@@ -37,6 +37,8 @@ export class PageRequests {
   private readonly byPage = new Map<string, Promise<unknown>>();
   /** How the last page came there that an act of the agent has brought. */
   readonly ways = new Map<string, DocumentWay>();
+  /** The pages that have sent their shop something since the agent's last act there. */
+  readonly sent = new Set<string>();
 
   constructor(
     private readonly connection: CdpConnection,
@@ -83,6 +85,7 @@ export class PageRequests {
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type, request }, source) => {
         if (source.sessionId !== sessionId || !AWAITED.includes(String(type))) return;
+        if (fieldsOf(request).method !== "GET") this.sent.add(pageId);
         if (requestId === loaderId && frameId === pageId) {
           coming = requestId;
           way = fieldsOf(request).method === "GET" ? "address" : "form";

@@ -5,7 +5,7 @@ import { CHOICES, controlOf, LEADS_ON, OPENS_PART, SEARCHES } from "../reading/c
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
-import { boxOf, type PageReading, type ReadText, readPage } from "../reading/readPage.page.ts";
+import { boxOf, type PageReading, type ReadText, readPage, textsIn } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
@@ -86,11 +86,15 @@ export class LastLook {
     if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
+    const now = readPage();
+    if (reading && hasMovedText(element, reading, now)) {
+      throw refusal(`what lay at ${x}, ${y} stands elsewhere by now, and nothing was done; take a new picture`);
+    }
     const control = controlOf(element);
     // Plain boxes, too, are told from those that are made as they are.
     const isLike = (it: Element) =>
       it.localName === control.localName && it.childElementCount === control.childElementCount;
-    const [seen] = seenAmong([control], [...readPage().spans.keys()].filter(isLike));
+    const [seen] = seenAmong([control], [...now.spans.keys()].filter(isLike));
     if (!seen) return element;
     return this.recognise({
       seen: { ...seen, element },
@@ -153,6 +157,14 @@ export class LastLook {
     this.found = { seen, meant };
     return seen.element;
   }
+}
+
+/** Some pages fill their rows anew, and another customer's name lies in the same box. One that merely counts has moved nothing. */
+function hasMovedText(element: Element, before: PageReading, now: PageReading): boolean {
+  const [had, has] = [textsIn(element, before), textsIn(element, now)];
+  const says = (texts: ReadText[], wanted: ReadText) => texts.some(({ text }) => text === wanted.text);
+  const hasCome = has.some((it) => !says(had, it) && says(before.texts, it));
+  return hasCome || had.some((it) => !says(has, it) && says(now.texts, it));
 }
 
 function shownBy(control: Element): SeenThing["shows"] {
