@@ -1,4 +1,11 @@
-import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  DIRECT_RUNTIME_KEY,
+  LEAVE_FIELDS,
+  LIST_STORES,
+  runtimeStoreKey,
+  targetFromStoreId,
+} from "@korvane/protocol";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
 import type { Turn } from "../../ground/store/Turn.ts";
@@ -64,15 +71,12 @@ export class Browsers {
     });
   }
 
-  /** Many shops save a field once it is left. */
-  leaveFieldsOf({ logicalTurnId }: Turn): void {
+  /** Many shops save a field only once it is left. */
+  leaveFieldsOf(turn: Turn): void {
     for (const [storeKey, { browser }] of this.#byStoreKey) {
-      const pageIds = browser.pagesOf(logicalTurnId);
-      const call = {
-        target: targetFromStoreId(storeKey),
-        tool: BROWSER_TOOLS.HIDE_OVERLAY,
-        params: { pageIds },
-      } as const;
+      const pageIds = browser.filledInBy(turn);
+      const call = { target: targetFromStoreId(storeKey), tool: LEAVE_FIELDS, params: { pageIds } } as const;
+      // It fails only with the port.
       if (pageIds.length > 0) this.line.call(call, this.life).catch(() => {});
     }
   }

@@ -12,7 +12,7 @@ export function browserFeature(services: TurnServices, conversations: Conversati
     start() {
       // What somebody has stopped isn't to be saved.
       conversations.onDidEndTurn((turn) => {
-        if (turn.status === "completed") setImmediate(() => browsers.leaveFieldsOf(turn));
+        if (turn.status === "completed") browsers.leaveFieldsOf(turn);
       });
     },
   };

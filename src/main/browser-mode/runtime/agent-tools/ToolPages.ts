@@ -13,7 +13,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
-import { isAtStake, PageNotes } from "./PageNotes.ts";
+import { isFilledIn, PageNotes } from "./PageNotes.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -115,9 +115,9 @@ export class ToolPages {
     const [pageId = "", note] = this.notes.ofChat().at(-1) ?? [];
     const left = await note?.left;
     if (left && (await this.notes.shownAsLeft(pageId, note))) {
-      const { use, leaving } = await this.notes.spare(pageId);
+      const { use, pressAway } = await this.notes.protect(pageId);
       // What a script has made has no address of its own.
-      if (leaving || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
+      if (pressAway || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
     }
     const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
     if (url) return this.openInNewTab(url, true);
@@ -132,7 +132,7 @@ export class ToolPages {
       await this.browser.activatePage(pageId);
       this.livePages.activePageRegistry.set(this.storeKey, pageId);
     }
-    await this.notes.spare(pageId);
+    await this.notes.protect(pageId);
     return this.asItStands(pageId);
   }
 
@@ -145,7 +145,7 @@ export class ToolPages {
     const isVisited = (id: string) => this.livePages.hadInFront.has(id);
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
-    const filledIn = unseen.filter((id) => isAtStake(this.notes.of(id)));
+    const filledIn = unseen.filter((id) => isFilledIn(this.notes.update(id)));
     // What a shop has been sent goes first.
     const kept = partition(filledIn, (id) => this.browser.requests.sent.has(id))
       .flat()

@@ -6,7 +6,6 @@ import {
   type BrowserResult,
   browserCalls,
   check,
-  checked,
   isPlainObject,
   type RuntimeTarget,
   runtimeStoreKey,
@@ -20,7 +19,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
-import { isAtStake, type PageStep } from "./PageNotes.ts";
+import { isFilledIn, type PageStep } from "./PageNotes.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { needsAnswer, tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
@@ -43,7 +42,10 @@ interface ToolScope<Name extends BrowserCallName = BrowserCallName> extends Omit
 }
 
 /** The others don't need a browser that runs. */
-type PageTool = Exclude<BrowserCallName, "stores:list" | "runtime:open" | "runtime:close" | "browser_hide_overlay">;
+type PageTool = Exclude<
+  BrowserCallName,
+  "stores:list" | "fields:leave" | "runtime:open" | "runtime:close" | "browser_hide_overlay"
+>;
 type ToolWork<Name extends PageTool> = (scope: ToolScope<Name>) => BrowserResult<Name> | Promise<BrowserResult<Name>>;
 
 const TEXT_LENGTH = 5000;
@@ -55,12 +57,7 @@ export async function runBrowserTool(manager: BrowserModeManager, given: Browser
   const call = { ...given, params: isPlainObject(given.params) ? given.params : {} };
   throwIfCancelled(call.signal);
   // The end of a run must not bring back a browser that the person has closed.
-  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) {
-    const { pageIds } = checked(browserCalls[call.tool].params, call.params);
-    return pageIds
-      ? (await manager.getCdpBrowser(call.target))?.leaveFields(pageIds)
-      : manager.setTargetIdle(call.target);
-  }
+  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) return manager.setTargetIdle(call.target);
   const hasLaunched = await manager.ensureRunning(call.target);
   throwIfCancelled(call.signal);
   const browser = await reachBrowser(manager, call.target).catch((cause) => {
@@ -152,10 +149,9 @@ function onPage<Name extends PageTool>(
     if (seen && target.isPress) await pages.notes.requireStay(pageId, seen);
     const step = seen && stepOf(seen, "text" in params, target.isPress);
     if (step) pages.notes.add(pageId, step);
-    if (step) browser.requests.sent.delete(pageId);
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
-    const act: Act = { isDone: !aim, isBesideWork: isAtStake(pages.notes.of(pageId)) };
+    const act: Act = { isDone: !aim, isBesideWork: isFilledIn(pages.notes.update(pageId)) };
     const outcome = { act: isAct ? act : undefined, isQuiet: isLook };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const done = isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run();
@@ -169,7 +165,7 @@ function onPage<Name extends PageTool>(
 /** What a press or a text does in its page, if more than to look. */
 function stepOf({ shows, isChoice }: SeenThing, isText: boolean, isPress = false): PageStep | undefined {
   // A field may offer something while one types.
-  if (shows && !(isText && shows === "part")) return undefined;
+  if (isText ? shows === "search" : shows) return undefined;
   if (isChoice) return "choose";
   if (isText) return isPress ? "send" : "fill";
   return "press";
@@ -200,9 +196,10 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
-    const { use } = pages.notes.of(pageId);
+    const { use } = pages.notes.update(pageId);
     // What a press has sent to the shop is no longer only in the page.
-    const isFillingIn = use === "filling" || (use === "filled" && !browser.requests.sent.has(pageId));
+    const isFillingIn =
+      use === "filled in" || (use === "filled in, then pressed" && !browser.requests.sent.has(pageId));
     const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveFields([pageId]));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
@@ -254,7 +251,9 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     await browser.evaluate(pageId, rule.guarded("", seenUrl));
     try {
       return await browser.evaluateLook(pageId, script);
-    } catch {
+    } catch (error) {
+      // Any other is the script's own, and would only come again.
+      if (!errorMessage(error).startsWith("EvalError")) throw error;
       pages.notes.add(pageId, "press");
       return browser.evaluate(pageId, script);
     }

@@ -51,7 +51,7 @@ export interface NativeCdpBrowserOptions {
   logBrowserMode: LogBrowserMode;
 }
 
-/** Of a tab's history. It stays the same as long as nobody goes on to another page, also when the page changes its address. */
+/** Of a tab's history. Each page has one, and so has each address that a page gives itself, unless it replaces the last. */
 const HistoryEntry = openRecord({ id: z.number(), url: z.string(), title: z.string() });
 export type HistoryEntry = z.infer<typeof HistoryEntry>;
 
@@ -261,11 +261,7 @@ export class NativeCdpBrowser {
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
   async leaveFields(pageIds: string[]): Promise<void> {
-    const leave = async (pageId: string) => {
-      await this.awakePages.wake(pageId);
-      await this.evaluate(pageId, pageActionScript("leaveField"));
-    };
-    await Promise.allSettled(pageIds.map(leave));
+    await Promise.allSettled(pageIds.map((pageId) => this.evaluate(pageId, pageActionScript("leaveField"))));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

@@ -7,5 +7,5 @@ export default async function asksForSecret(): Promise<boolean> {
     await new Promise((resolve) => document.addEventListener("DOMContentLoaded", resolve));
   await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
   const fields = document.querySelectorAll("[type=password], [autocomplete=one-time-code]");
-  return [...fields].some((field) => field.checkVisibility({ visibilityProperty: true, opacityProperty: true }));
+  return [...fields].some((field) => field.checkVisibility({ visibilityProperty: true }));
 }

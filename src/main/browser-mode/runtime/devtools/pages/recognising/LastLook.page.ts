@@ -159,12 +159,11 @@ export class LastLook {
   }
 }
 
-/** Some pages fill their rows anew, and another customer's name lies in the same box. One that merely counts has moved nothing. */
+/** Some pages fill their rows anew, and another customer's name lies in the same box. */
 function hasMovedText(element: Element, before: PageReading, now: PageReading): boolean {
-  const [had, has] = [textsIn(element, before), textsIn(element, now)];
-  const says = (texts: ReadText[], wanted: ReadText) => texts.some(({ text }) => text === wanted.text);
-  const hasCome = has.some((it) => !says(had, it) && says(before.texts, it));
-  return hasCome || had.some((it) => !says(has, it) && says(now.texts, it));
+  const inOneLine = (texts: ReadText[]) => `\n${texts.map(({ text }) => text).join("\n")}\n`;
+  const [had, has] = [inOneLine(textsIn(element, before)), inOneLine(textsIn(element, now))];
+  return had !== has && (inOneLine(before.texts).includes(has) || inOneLine(now.texts).includes(had));
 }
 
 function shownBy(control: Element): SeenThing["shows"] {
