@@ -7,7 +7,6 @@ import {
   type RuntimeTarget,
   runtimeStoreKey,
 } from "@korvane/protocol";
-import { partition } from "es-toolkit";
 import { browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
@@ -146,11 +145,7 @@ export class ToolPages {
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
     const filledIn = unseen.filter((id) => isFilledIn(this.notes.update(id)));
-    // What a shop has been sent goes first.
-    const kept = partition(filledIn, (id) => this.browser.requests.sent.has(id))
-      .flat()
-      .slice(-MOST_FILLED_IN);
-    if (kept.includes(page.pageId)) refuse("the user may come for what is filled in there");
+    if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);
     // It would go with the tab, and until then the page can't tell what it holds. Another may follow.

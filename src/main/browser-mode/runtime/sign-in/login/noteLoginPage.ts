@@ -15,5 +15,5 @@ export async function noteLoginPage(
   const isOfStore = cookieSyncDomainOf(url) === cookieSyncDomainOf(info.loginUrl);
   if (!cookies?.notePage(pageId, isLogin, isOfStore)) return;
   // The rules don't know every page that asks for a password or a code.
-  if (await askPage(`(${asksForSecret})()`).catch(() => false)) cookies.notePage(pageId, true);
+  if (await askPage(`(${asksForSecret})()`).catch(() => false)) cookies.notePage(pageId, true, isOfStore);
 }
