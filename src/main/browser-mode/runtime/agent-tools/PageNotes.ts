@@ -31,14 +31,16 @@ export interface PageNote {
 export const isFilledIn = ({ use }: PageNote) => use !== "looked" && use !== "pressed";
 
 function change(note: PageNote, step: PageStep): void {
+  const { use } = note;
+  const fetched = use === "filled in, then pressed" ? "perhaps sent" : use;
   const after: Record<PageStep, PageUse> = {
-    press: isFilledIn(note) ? "filled in, then pressed" : "pressed",
+    press: use === "filled in" ? "filled in, then pressed" : use === "looked" ? "pressed" : use,
     choose: isFilledIn(note) ? "filled in" : "pressed",
     fill: "filled in",
     send: "filled in, then pressed",
     address: "looked",
-    form: note.use === "filled in, then pressed" ? "perhaps sent" : note.use,
-    fetch: note.use === "filled in, then pressed" ? "perhaps sent" : note.use,
+    form: fetched,
+    fetch: fetched,
   };
   note.use = after[step];
   if (step === "address" || (step === "fill" && note.pressAway !== "will be refused")) note.pressAway = undefined;

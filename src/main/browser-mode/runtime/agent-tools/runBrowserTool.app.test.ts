@@ -227,7 +227,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   ["press", "<button>Approve</button>", "as left", false],
   ["press", `<form method="post" action="/led"><button>Approve</button></form>`, "anew at /next", false],
   ["type", "<input>", "as left", true],
-  ["type", `<input role="combobox" aria-haspopup="listbox" aria-expanded="false">`, "as left", true],
+  ["type", `<textarea aria-haspopup="listbox" aria-expanded="false"></textarea>`, "as left", true],
   ["type, draft, visit, section", "<input>", "as left", true],
   ["press", `<input type="checkbox">`, "as left", false],
   ["type, press", "<input><button>Add a variant</button>", "as left", true],

@@ -164,8 +164,7 @@ function onPage<Name extends PageTool>(
 
 /** What a press or a text does in its page, if more than to look. */
 function stepOf({ shows, isChoice }: SeenThing, isText: boolean, isPress = false): PageStep | undefined {
-  // A field may offer something while one types.
-  if (isText ? shows === "search" : shows) return undefined;
+  if (shows) return undefined;
   if (isChoice) return "choose";
   if (isText) return isPress ? "send" : "fill";
   return "press";

@@ -172,6 +172,8 @@ function shownBy(control: Element): SeenThing["shows"] {
   if (control.matches(SEARCHES)) return "search";
   // It may say that it opens a dialog, and put something into the cart before.
   if (form && type === "submit") return undefined;
+  // While one writes a letter, it may offer templates or names. A line that does so is for a search or a choice.
+  if (control.matches("textarea, [contenteditable]")) return undefined;
   if (control.matches(OPENS_PART) || role === "tab") return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
