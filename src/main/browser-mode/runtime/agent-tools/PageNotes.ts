@@ -1,17 +1,17 @@
 import { type RuntimeTarget, runtimeStoreKey, type SeenThing } from "@korvane/protocol";
 import type { HistoryEntry, NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
-import type { PageNews } from "../devtools/pages/handling/PageRequests.ts";
+import type { DocumentWay } from "../devtools/pages/handling/PageRequests.ts";
 import { pageAddressOf } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { refuse } from "./BrowserToolError.ts";
 
 /**
- * What the agent has done in a page since that was opened by its address. What is filled in would be lost with the page. It may
- * have been sent once the page fetches something after a press. A tick or a choice belongs to what is filled in beside it.
- * Alone it mostly filters a list, and counts as a press.
+ * What the agent has done in a page since that was opened by its address. What is filled in would be lost with the page, and a
+ * later press may have saved it, or not. A tick or a choice belongs to what is filled in beside it. Alone it mostly filters a
+ * list, and counts as a press.
  */
-type PageUse = "looked" | "pressed" | "filled in" | "filled in, then pressed" | "perhaps sent";
-/** An act of the agent, or what has come of one. */
-export type PageStep = "press" | "choose" | "fill" | "send" | PageNews;
+type PageUse = "looked" | "pressed" | "filled in" | "filled in, then pressed";
+/** An act of the agent, or how the page has come that one has brought. */
+export type PageStep = "press" | "choose" | "fill" | "send" | DocumentWay;
 
 /** It outlasts the tab, so that the chat can hear what has gone with that. */
 export interface PageNote {
@@ -28,19 +28,16 @@ export interface PageNote {
   pressAway?: "will be refused" | "was refused" | "was allowed";
 }
 
-export const isFilledIn = ({ use }: PageNote) => use !== "looked" && use !== "pressed";
+export const isFilledIn = ({ use }: PageNote) => use === "filled in" || use === "filled in, then pressed";
 
 function change(note: PageNote, step: PageStep): void {
-  const { use } = note;
-  const fetched = use === "filled in, then pressed" ? "perhaps sent" : use;
   const after: Record<PageStep, PageUse> = {
-    press: use === "filled in" ? "filled in, then pressed" : use === "looked" ? "pressed" : use,
+    press: isFilledIn(note) ? "filled in, then pressed" : "pressed",
     choose: isFilledIn(note) ? "filled in" : "pressed",
     fill: "filled in",
     send: "filled in, then pressed",
     address: "looked",
-    form: fetched,
-    fetch: fetched,
+    form: note.use,
   };
   note.use = after[step];
   if (step === "address" || (step === "fill" && note.pressAway !== "will be refused")) note.pressAway = undefined;
@@ -59,14 +56,14 @@ export class PageNotes {
     this.chat = `${runtimeStoreKey(caller)} ${caller.sessionId}`;
   }
 
-  /** Gives the page's note, after adding what has come of the agent's acts there. */
+  /** Gives the page's note. If an act of the agent has brought another page there since, that begins anew. */
   update(pageId: string): PageNote {
     const note = this.byPage.get(pageId) ?? { use: "looked" };
     this.byPage.set(pageId, note);
-    const { news } = this.browser.requests;
-    const latest = news.get(pageId);
-    if (latest) change(note, latest);
-    news.delete(pageId);
+    const { ways } = this.browser.requests;
+    const way = ways.get(pageId);
+    if (way) change(note, way);
+    ways.delete(pageId);
     return note;
   }
 

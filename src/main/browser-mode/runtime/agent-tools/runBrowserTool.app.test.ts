@@ -287,7 +287,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
 
 test("in a shop that is one page for all, a link is refused once for what was filled in before", async () => {
   const { ask, evaluate, manager } = await onForm(
-    `<input><a href="/orders" onclick="history.pushState(0, '', '?next'); fetch('/orders'); return false">Orders</a>`,
+    `<input><a href="/orders" onclick="history.pushState(0, '', '?next'); return false">Orders</a>`,
   );
   const [{ pageId }] = Object(await ask("browser_tabs"));
   const say = async (...steps: ["browser_click" | "browser_type", object][]) => {
@@ -334,7 +334,7 @@ test("of the tabs in which something is filled in the newest ten stay", async ()
 
 test("an address opens beside what somebody has just typed, and over anything else, and that tab isn't closed", async () => {
   const { ask, evaluate } = await onForm(
-    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox"><button onclick="fetch('/save', { method: 'POST' })">Save</button>${WORKER}`,
+    `<input value="as it came"><textarea>as it came</textarea><input type="checkbox"><button>Save</button>${WORKER}`,
   );
   const navigate = (path: string) =>
     ask("browser_navigate", { url: `https://shop.test/${path}`, sparesTypedText: true });

@@ -195,8 +195,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
-    const note = pages.notes.update(pageId);
-    const isFillingIn = isFilledIn(note) && note.use !== "perhaps sent";
+    const isFillingIn = pages.notes.update(pageId).use === "filled in";
     const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveFields([pageId]));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.

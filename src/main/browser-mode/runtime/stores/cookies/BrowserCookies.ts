@@ -35,16 +35,15 @@ export class BrowserCookies {
 
   /**
    * Signed in is whom a login page has let through, until one is shown again. One that merely stays open says nothing.
-   * A password may be typed on another website, as that of a company, but only the store's own tells whom it lets through.
    * Gives true if the page itself has to be asked. Once somebody is signed in, only tabs that have shown a login page
    * are: in others, passwords are typed for something else.
    */
-  notePage(pageId: string, isLogin: boolean, isOfStore: boolean): boolean {
-    if ((isLogin || isOfStore) && isLogin !== Boolean(this.isAtLogin.get(pageId))) {
+  notePage(pageId: string, isLogin: boolean): boolean {
+    if (isLogin !== Boolean(this.isAtLogin.get(pageId))) {
       this.isAtLogin.set(pageId, isLogin);
       this.givesWay = isLogin;
     }
-    return !isLogin && (this.givesWay || (isOfStore && this.isAtLogin.has(pageId)));
+    return !isLogin && (this.givesWay || this.isAtLogin.has(pageId));
   }
 
   /** With what the browser begins. `own` are those of its profile, which it keeps when this gives none. */

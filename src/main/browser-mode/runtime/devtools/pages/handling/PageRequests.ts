@@ -26,8 +26,8 @@ const UNTIL_IDLE = `(async () => {
   await scheduler.postTask(() => {}, { priority: "background" });
 })()`;
 
-/** A new document by its address, also where a form's answer has led there, or as that answer; or news within the page. */
-export type PageNews = "address" | "form" | "fetch";
+/** By its address, also where a form's answer has led there, or as that answer. */
+export type DocumentWay = "address" | "form";
 
 /**
  * Until a page has fetched what an act of the agent asked for, it shows what was there before: the figures of another month
@@ -35,8 +35,8 @@ export type PageNews = "address" | "form" | "fetch";
  */
 export class PageRequests {
   private readonly byPage = new Map<string, Promise<unknown>>();
-  /** What the acts of the agent have brought there. A document counts for more than what a page fetches. */
-  readonly news = new Map<string, PageNews>();
+  /** How the last page came there that an act of the agent has brought. */
+  readonly ways = new Map<string, DocumentWay>();
 
   constructor(
     private readonly connection: CdpConnection,
@@ -78,7 +78,7 @@ export class PageRequests {
     const underWay = new Set<unknown>();
     /** The document that is to take the page's place. A tab for an address has none yet. */
     let coming: unknown = opening?.url === "" ? FIRST : undefined;
-    let way: PageNews = "address";
+    let way: DocumentWay = "address";
     const isBusy = () => coming !== undefined || underWay.size > 0;
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type, request }, source) => {
@@ -88,17 +88,14 @@ export class PageRequests {
           way = fieldsOf(request).method === "GET" ? "address" : "form";
         }
         // The end of another site's frame, or of a worker's script, which has no loader, is told elsewhere. A look reads neither.
-        else if (loaderId && requestId !== loaderId) {
-          underWay.add(requestId);
-          if (!this.news.has(pageId)) this.news.set(pageId, "fetch");
-        }
+        else if (loaderId && requestId !== loaderId) underWay.add(requestId);
       }),
       // The next document ends what the one before has asked for, and not all of that is told.
       connection.onEvent("Page.frameNavigated", ({ frame }, source) => {
         const { id, loaderId } = fieldsOf(frame);
         if (source.sessionId !== sessionId || id !== pageId) return;
         underWay.clear();
-        if (coming === loaderId) this.news.set(pageId, way);
+        if (coming === loaderId) this.ways.set(pageId, way);
         // It may be the one before that, and told late.
         if (coming === loaderId || coming === FIRST) coming = undefined;
       }),

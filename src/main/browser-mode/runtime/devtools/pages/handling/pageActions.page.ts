@@ -35,7 +35,7 @@ export default {
     const { activeElement } = document;
     // Not where the person writes on.
     const isAgents = [...filledFields()].some(
-      ([field, text]) => hasFocus(field, activeElement) && isSameText(shownTextOf(field), text),
+      ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
     );
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },

@@ -162,8 +162,12 @@ export class LastLook {
 /** Some pages fill their rows anew, and another customer's name lies in the same box. */
 function hasMovedText(element: Element, before: PageReading, now: PageReading): boolean {
   const inOneLine = (texts: ReadText[]) => `\n${texts.map(({ text }) => text).join("\n")}\n`;
+  const around = ({ texts, spans }: PageReading) => {
+    const { from, to } = spans.get(element) ?? { from: 0, to: 0 };
+    return inOneLine(texts.toSpliced(from, to - from));
+  };
   const [had, has] = [inOneLine(textsIn(element, before)), inOneLine(textsIn(element, now))];
-  return had !== has && (inOneLine(before.texts).includes(has) || inOneLine(now.texts).includes(had));
+  return had !== has && (around(before).includes(has) || around(now).includes(had));
 }
 
 function shownBy(control: Element): SeenThing["shows"] {
