@@ -10,7 +10,7 @@ import { refuse } from "./BrowserToolError.ts";
  * list, and counts as a press.
  */
 type PageUse = "looked" | "pressed" | "filled in" | "filled in, then pressed";
-/** An act of the agent, or how the page has come that one has brought. */
+/** An act of the agent, or the way in which the next page has come. */
 export type PageStep = "press" | "choose" | "fill" | "send" | DocumentWay;
 
 /** It outlasts the tab, so that the chat can hear what has gone with that. */
@@ -56,7 +56,7 @@ export class PageNotes {
     this.chat = `${runtimeStoreKey(caller)} ${caller.sessionId}`;
   }
 
-  /** Gives the page's note. If an act of the agent has brought another page there since, that begins anew. */
+  /** Gives the page's note, brought up to date with the next page, if an act of the agent has led there since. */
   update(pageId: string): PageNote {
     const note = this.byPage.get(pageId) ?? { use: "looked" };
     this.byPage.set(pageId, note);

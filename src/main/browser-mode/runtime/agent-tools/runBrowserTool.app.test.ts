@@ -436,21 +436,28 @@ test("what was typed last is saved by a page that waits for its field to be left
   const { ask, evaluate } = await onForm(
     `<input value="9.90" onblur="saved = this.value"><input id="search"><script>saved = ""</script>`,
   );
-  // As the person has who searched there before they went to the chat.
-  await evaluate("search.focus(), document.execCommand('insertText', false, 'mug')");
-  await ask("browser_snapshot");
-  await ask("browser_type", { elementIndex: 0, text: "12.00" });
   const [{ pageId }] = Object(await ask("browser_tabs"));
-  const leave = () => ask("fields:leave", { pageIds: [pageId] });
+  const type = async () => {
+    await ask("browser_snapshot");
+    await ask("browser_type", { elementIndex: 0, text: "12.00" });
+  };
+  const savedOnceLeft = async () => {
+    await ask("fields:leave", { pageIds: [pageId] });
+    return evaluate("saved");
+  };
   const write = (text: string) => evaluate(`document.execCommand("insertText", false, "${text}")`);
-  // Not where the person writes on.
-  await write("!");
-  await leave();
-  expect(await evaluate("saved")).toBe("");
-  await ask("browser_snapshot");
-  await ask("browser_type", { elementIndex: 0, text: "12.00" });
-  await leave();
-  expect(await evaluate("saved")).toBe("12.00");
+  await type();
+  // Some pages write it in their own way.
+  await evaluate("document.querySelector('input').value = 'EUR 12'");
+  expect(await savedOnceLeft()).toBe("EUR 12");
+  // As the person has who searched there before they went to the chat.
+  await evaluate("search.focus()");
+  await write("mug");
+  await type();
+  await write(" or less");
+  expect(await savedOnceLeft()).toBe("EUR 12");
+  await type();
+  expect(await savedOnceLeft()).toBe("12.00");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {
