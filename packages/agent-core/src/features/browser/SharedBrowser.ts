@@ -13,7 +13,7 @@ interface Place {
   /** The tabs that it has opened: mostly one. */
   ownIds: string[];
   /** The tabs in which it has filled something in, whosever they are. */
-  filledInIds: Set<string>;
+  filledIds: string[];
   /** Where it works: in the last of its own, unless it has gone to another. */
   pageId?: string;
   /** How it has begun there, until the session has heard that. */
@@ -86,7 +86,7 @@ export class SharedBrowser {
       const index = "index" in params ? params.index : undefined;
       const pageId = index === undefined ? undefined : place.listedIds[index];
       if (index !== undefined && !pageId) throw new Error(run.say("browser.tabNotListed", { index }));
-      if (tool === BROWSER_TOOLS.TYPE && place.pageId) place.filledInIds.add(place.pageId);
+      if (tool === BROWSER_TOOLS.TYPE && place.pageId) place.filledIds.push(place.pageId);
       const answer = await askIn(place.pageId)(tool, { ...params, ...(pageId && { pageId }) });
       if (tool === BROWSER_TOOLS.TABS) place.listedIds = checked(z.array(PageInfo), answer).map(({ pageId }) => pageId);
       if (tool === BROWSER_TOOLS.CLOSE_TAB) {
@@ -116,17 +116,12 @@ export class SharedBrowser {
   }
 
   filledInBy({ logicalTurnId }: Turn): string[] {
-    return [...(this.#places.get(logicalTurnId)?.filledInIds ?? [])];
+    return this.#places.get(logicalTurnId)?.filledIds ?? [];
   }
 
   #placeOf(run: ToolRun): Place {
     const { turn } = run;
-    const place: Place = this.#places.get(turn.logicalTurnId) ?? {
-      turn,
-      ownIds: [],
-      filledInIds: new Set(),
-      listedIds: [],
-    };
+    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, ownIds: [], filledIds: [], listedIds: [] };
     this.#places.set(turn.logicalTurnId, place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;
