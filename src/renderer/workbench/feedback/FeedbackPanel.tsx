@@ -5,6 +5,7 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { onDidChangeAppState } from "../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
+import { isFieldInUse } from "../../ui-kit/fieldInUse.ts";
 import { onFreeEscape } from "../../ui-kit/onFreeEscape.ts";
 import { useFocusReturn } from "../../ui-kit/useFocusReturn.ts";
 import { FeedbackForm } from "./FeedbackForm.tsx";
@@ -43,7 +44,9 @@ function OpenPanel() {
 }
 
 function cancelByKey(event: KeyboardEvent): void {
-  if (!useFeedbackStore.getState().open) return;
+  const isOwn = document.activeElement?.closest("[data-slot=feedback-panel]");
+  // Whoever is writing beside it isn't cancelling that.
+  if (!useFeedbackStore.getState().open || (!isOwn && isFieldInUse())) return;
   event.preventDefault();
   cancel();
 }
