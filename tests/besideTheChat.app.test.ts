@@ -182,6 +182,14 @@ test("half a message outlives what is done beside it, and whoever uses a control
       await page.click(TASK_MENU);
       await clickOn(page, "Run now");
     },
+    "the task's details, which Escape closes only in front": async () => {
+      await openPage(page, "inbox");
+      await page.press("Escape");
+      await openPage(page, "schedule");
+      await page.waitFor("[data-slot=task-panel]:not([inert])");
+      await page.press("Escape");
+      await page.waitFor("[data-slot=task-panel][inert]");
+    },
     "a category of the App Store": async () => {
       await openPage(page, "appstore");
       await clickOn(page, "ERP");

@@ -150,8 +150,10 @@ test("boards are put in order, made in a chat and asked about, with the figures 
 
   await page.click('button[aria-label="New session"]');
   await openBoard(page, "Company overview");
+  // As after a search for it.
+  await page.click(`${TREE} input`);
   await addToChat(page);
-  await untilReads(page, MESSAGE_FIELD, "Company overview");
+  await untilReads(page, `${MESSAGE_FIELD}:focus`, "Company overview");
   const draft = () => page.call("chatComposerDraftAPI.load", { scope: ANN, draftKey: "new" });
   const modules = [{ title: "Last 7 days", snapshot: { values: [{ value: "2,310" }, { value: "82,040 USD" }] } }];
   await expect.poll(draft).toMatchObject({ biDashboard: { locatorType: "nodeId", context: { modules } } });

@@ -61,7 +61,9 @@ export function useWayBack() {
       const writes = (key.length === 1 || isComposingKey(event)) && !ctrlKey && !metaKey && !altKey;
       if (!text.current || !writes || currentTarget.querySelector(FIELDS)) return;
       event.stopPropagation();
-      currentTarget.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+      // One that is fading out would leave the key to what lies beneath.
+      if (currentTarget.matches("[data-open]"))
+        currentTarget.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
       text.current.focus();
     },
   };

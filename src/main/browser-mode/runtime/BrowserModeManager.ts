@@ -146,8 +146,8 @@ export class BrowserModeManager {
   }
 
   /** Where its people sign in, which leads on whoever is. */
-  startPageOf(target: RuntimeTarget): string {
-    return (target.kind === "store" && this.stores.loaded?.get(target.storeId)?.info.loginUrl) || "about:blank";
+  startPageOf(target: RuntimeTarget): string | undefined {
+    return target.kind === "store" ? this.stores.loaded?.get(target.storeId)?.info.loginUrl : undefined;
   }
 
   async openRuntime(target: RuntimeTarget, trigger: LaunchTriggerSource = "manual_click"): Promise<void> {

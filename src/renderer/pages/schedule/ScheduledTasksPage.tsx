@@ -1,4 +1,4 @@
-import { type MouseEvent, useMemo, useState } from "react";
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from "react";
 import { openChat } from "../../chat/openers/openChat.ts";
 import { useTexts, useTranslation } from "../../i18n/useTranslation.ts";
 import { useLastingState } from "../../shell/state/lastingState.tsx";
@@ -6,6 +6,7 @@ import { FailedState } from "../../shell/states/FailedState.tsx";
 import { LoadingState } from "../../shell/states/LoadingState.tsx";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui-kit/navigation/Tabs.tsx";
+import { onFreeEscape } from "../../ui-kit/onFreeEscape.ts";
 import { useAssistantPanelStore } from "../../workbench/assistant/useAssistantPanelStore.ts";
 import { TaskBoard } from "./board/TaskBoard.tsx";
 import { type CalendarMode, ScheduleCalendarView } from "./calendar/ScheduleCalendarView.tsx";
@@ -71,6 +72,11 @@ export function ScheduledTasksPage() {
       switchTo: (id, enabled) => switchTask({ id, enabled }),
     };
   }, [runTaskNow, switchTask, setEditor]);
+  const page = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // Behind another tab it stays.
+    if (selectedId) return onFreeEscape(() => page.current?.checkVisibility() && setSelectedId(null));
+  }, [selectedId]);
   /** A press beside the panel closes it, unless it shows another task there. */
   function closePanelBeside({ currentTarget, target }: MouseEvent): void {
     const isOnPage = currentTarget.contains(target as Element);
@@ -107,15 +113,9 @@ export function ScheduledTasksPage() {
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the panel's own keys and its way out for the mouse
-    <div
-      data-slot="schedule-page"
-      className="relative h-full overflow-hidden"
-      onClick={closePanelBeside}
-      onKeyDown={({ key, currentTarget, target }) =>
-        key === "Escape" && currentTarget.contains(target as Element) && setSelectedId(null)
-      }
-    >
+    // biome-ignore lint/a11y/noStaticElementInteractions: the panel's way out for the mouse
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape is its way out for keys
+    <div ref={page} data-slot="schedule-page" className="relative h-full overflow-hidden" onClick={closePanelBeside}>
       <Tabs value={topTab} onValueChange={(tab) => setTopTab(tab === "board" ? tab : "calendar")} className="h-full">
         <header className="page-x flex flex-wrap items-center gap-x-4 gap-y-2 border-border border-b py-4">
           <h1 className="whitespace-nowrap font-semibold text-xl">{t("scheduledTasks")}</h1>

@@ -223,7 +223,8 @@ test("a run is followed from its answer to its end, or until its panel closes", 
   answers["cronTaskExecution.get"] = () => started;
   await choose("a", "Run now");
   await screen.findByText(/a/, { selector: "aside h2" });
-  fireEvent.keyDown(screen.getByRole("complementary"), { key: "Escape" });
+  // The first closes the tooltip of the menu's button, which has the focus again.
+  await userEvent.keyboard("{Escape}{Escape}");
   expect(await isFollowed()).toBe(false);
 }, 30_000);
 

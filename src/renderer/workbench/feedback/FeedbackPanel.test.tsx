@@ -57,13 +57,17 @@ test("screenshots are taken up to three, refused together, can be picked again, 
   expect([...addresses]).toEqual([]);
 });
 
-test("only an Escape that nobody else took cancels, and the words go with their writer", () => {
+test("only an Escape that nobody else took cancels, from no other text, and the words go with their writer", () => {
   showPanel();
   fillIn();
   fireEvent.keyDown(document.body, { key: "Escape", isComposing: true });
   document.addEventListener("keydown", (event) => event.preventDefault(), { once: true });
   fireEvent.keyDown(document.body, { key: "Escape" });
   act(() => beSignedIn(BETA));
+  const message = document.body.appendChild(document.createElement("textarea"));
+  message.focus();
+  fireEvent.keyDown(message, { key: "Escape" });
+  message.remove();
   expect(nameField()).toHaveValue("It stops");
 
   fireEvent.keyDown(document.body, { key: "Escape" });

@@ -5,7 +5,8 @@ import { useTranslation } from "../../i18n/useTranslation.ts";
 import { onDidChangeAppState } from "../../shell/state/useAppStateStore.ts";
 import { trackTelemetryEvent } from "../../telemetry/trackTelemetryEvent.ts";
 import { IconButton } from "../../ui-kit/controls/IconButton.tsx";
-import { isComposingKey } from "../../ui-kit/isComposingKey.ts";
+import { isFieldInUse } from "../../ui-kit/fieldInUse.ts";
+import { onFreeEscape } from "../../ui-kit/onFreeEscape.ts";
 import { useFocusReturn } from "../../ui-kit/useFocusReturn.ts";
 import { FeedbackForm } from "./FeedbackForm.tsx";
 import { closeFeedback, useFeedbackStore } from "./useFeedbackStore.ts";
@@ -13,6 +14,8 @@ import { closeFeedback, useFeedbackStore } from "./useFeedbackStore.ts";
 /** Floats over the window, which stays usable. Closing it forgets what was written, and so does a change of account. */
 export function FeedbackPanel() {
   useEffect(() => onDidChangeAppState(({ session }) => session.accountId, closeFeedback), []);
+  // From the start, so that it hears the key before what it floats over.
+  useEffect(() => onFreeEscape(cancelByKey), []);
   return useFeedbackStore(({ open }) => open) && createPortal(<OpenPanel />, document.body);
 }
 
@@ -20,7 +23,6 @@ function OpenPanel() {
   const { t } = useTranslation("common");
   const headingId = useId();
   useFocusReturn();
-  useEffect(cancelOnEscape, []);
   return (
     <div
       role="dialog"
@@ -41,15 +43,12 @@ function OpenPanel() {
   );
 }
 
-/** Listens last of all: a popup that takes an Escape stops it on its way up, or marks it as handled. */
-function cancelOnEscape(): () => void {
-  function onKeyDown(event: KeyboardEvent): void {
-    // A key that is held down was pressed for something else.
-    if (event.key !== "Escape" || event.repeat || event.defaultPrevented) return;
-    if (!isComposingKey({ nativeEvent: event })) cancel();
-  }
-  addEventListener("keydown", onKeyDown);
-  return () => removeEventListener("keydown", onKeyDown);
+function cancelByKey(event: KeyboardEvent): void {
+  const isOwn = document.activeElement?.closest("[data-slot=feedback-panel]");
+  // Whoever is writing beside it isn't cancelling that.
+  if (!useFeedbackStore.getState().open || (!isOwn && isFieldInUse())) return;
+  event.preventDefault();
+  cancel();
 }
 
 function cancel(): void {

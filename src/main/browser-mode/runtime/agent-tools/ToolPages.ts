@@ -118,7 +118,11 @@ export class ToolPages {
       // What a script has made has no address of its own.
       if (pressAway || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
     }
-    const url = [left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it));
+    return this.begin([left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it)));
+  }
+
+  /** Behind. Without an address it is like the one in front. */
+  async begin(url: string | undefined): Promise<BrowserResult<"browser_new_tab">> {
     if (url) return this.openInNewTab(url, true);
     const inFront = await this.currentPage();
     return this.openInNewTab(await this.browser.addressToGoOn(inFront.pageId).catch(() => inFront.url), true);

@@ -166,13 +166,13 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await pause(500);
   expect(await chromium.browser.evaluate(receipt, "document.visibilityState")).toBe("visible");
 
-  // So do the tabs that it opens, one of which begins where the person is.
+  // So do the tabs that it opens. A new chat begins where the person is, and so does a task where there is no start page.
   manager.pages.setActivePage({ storeId: "__direct__", pageId: inFront });
   await ask("browser_new_tab", { url: "https://shop.test/new", isBehind: true }, own);
-  const like = Object(
-    await ask("browser_new_tab", { begins: "whereLeft", isBehind: true }, { ...DIRECT, sessionId: "new" }),
-  );
-  expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
+  for (const begins of ["whereLeft", "atStart"]) {
+    const like = Object(await ask("browser_new_tab", { begins, isBehind: true }, { ...DIRECT, sessionId: "new" }));
+    expect(await ask("browser_get_text", {}, { ...own, ...like })).toContain("/front");
+  }
   expect(await ask("browser_switch_tab", { isBehind: true }, own)).toMatchObject({ pageId: inFront });
   const tabs = Object(await ask("browser_tabs", {}, own));
   expect(tabs.filter(({ active }: { active: boolean }) => active)).toMatchObject([{ pageId: inFront }]);

@@ -263,7 +263,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   async [BROWSER_TOOLS.NEW_TAB]({ manager, target, pages, rule, params: { url, isBehind, begins } }) {
     if (!begins) return pages.openInNewTab(url ? rule.openable(url) : "about:blank", isBehind);
     const startUrl = begins === "atStart" ? manager.startPageOf(target) : "about:blank";
-    const begun = await (begins === "whereLeft" ? pages.goOn(url) : pages.openInNewTab(startUrl, true));
+    const begun = await (begins === "whereLeft" ? pages.goOn(url) : pages.begin(startUrl));
     return "pageId" in begun ? { ...begun, earlier: await pages.notes.tellWork(begun.pageId) } : begun;
   },
   [BROWSER_TOOLS.SWITCH_TAB]: ({ pages, params }) => {

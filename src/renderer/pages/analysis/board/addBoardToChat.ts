@@ -7,6 +7,7 @@ import type { ChatContentItem } from "../../../shell/slots/ChatSlots.ts";
 import { toast } from "../../../ui-kit/feedback/toast.ts";
 import { captureBiChatTarget } from "../../../workbench/assistant/biChatTarget.ts";
 import { shownSessionId, useAssistantPanelStore } from "../../../workbench/assistant/useAssistantPanelStore.ts";
+import { writeIn } from "../../../workbench/assistant/writeIn.ts";
 
 interface NamedNode {
   nodeId: string;
@@ -35,6 +36,7 @@ export function askForBoard({ nodeId, name }: NamedNode): void {
  */
 export async function addBoardToChat({ nodeId, name }: NamedNode, shown: ShownBoard): Promise<boolean> {
   const target = captureBiChatTarget();
+  writeIn("chat");
   try {
     const { card, isCurrent } = await captureBoardCard(shown);
     const reference = { ...card, title: name, ...locatorOf(nodeId) };

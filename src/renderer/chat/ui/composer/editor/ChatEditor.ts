@@ -86,7 +86,9 @@ export class ChatEditor {
           // The browser puts the caret to the beginning of a field that is new. By itself the editor corrects that only after
           // the next key may have come.
           focus: (view) => view.focus(),
-          keydown: (_view, nativeEvent) => isComposingKey({ nativeEvent }),
+          // The editor would mark every Escape as handled. Without a list to close it is for somebody else.
+          keydown: (_view, nativeEvent) =>
+            isComposingKey({ nativeEvent }) || (nativeEvent.key === "Escape" && !this.shownList),
           click: (_view, event) => handleLinkClick(event),
           auxclick: (_view, event) => handleLinkClick(event),
         },
@@ -225,7 +227,6 @@ export class ChatEditor {
         list?.moveHighlight(event.key === "ArrowDown" ? 1 : -1);
         return list !== undefined;
       case "Escape":
-        if (!list) return false;
         // A dialog around the composer stays open.
         event.stopPropagation();
         this.closeLists();
