@@ -25,14 +25,6 @@ export class LivePages {
 
   /** The tab in front, as the extension reports it. */
   setActivePage({ storeId, pageId }: RuntimePage): void {
-    const note = this.notes.get(pageId);
-    // Until the person comes, a page can only have gone on by itself, as one that saves a draft under a new address.
-    if (note && !this.hadInFront.has(pageId)) {
-      note.left = note.left?.then(async (left) => {
-        const browser = await this.getBrowser(targetFromStoreId(storeId));
-        return browser?.shownEntry(pageId).catch(() => left);
-      });
-    }
     this.hadInFront.add(pageId);
     this.activePageRegistry.set(storeId, pageId);
   }

@@ -1,7 +1,6 @@
 import { type RuntimeTarget, runtimeStoreKey, type SeenThing } from "@korvane/protocol";
 import type { HistoryEntry, NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DocumentWay } from "../devtools/pages/handling/PageRequests.ts";
-import { pageAddressOf } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { refuse } from "./BrowserToolError.ts";
 
 /**
@@ -89,14 +88,14 @@ export class PageNotes {
   }
 
   /**
-   * What the tab shows, unless the person has gone on from the page that the chat has left. In a tab in which they have never
-   * been, only the page itself can have changed its address.
+   * What the tab shows, unless the person has gone on from the page that the chat has left. A page may also change its
+   * address by itself, as one that saves a draft.
    */
   async shownAsLeft(pageId: string, note?: PageNote): Promise<HistoryEntry | undefined> {
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
-    if (!shown || !this.hadInFront.has(pageId)) return shown;
-    return shown.id === left.id || pageAddressOf(shown.url) === pageAddressOf(left.url) ? shown : undefined;
+    if (!shown || !this.hadInFront.has(pageId) || shown.id === left.id) return shown;
+    return (await this.browser.holdsAgentsTexts(pageId)) ? shown : undefined;
   }
 
   /**

@@ -208,6 +208,11 @@ export class NativeCdpBrowser {
     return holdsText ?? !["about:blank", ""].includes(String((await this.shownEntry(pageId))?.url));
   }
 
+  /** All that the agent has filled in there stands in the page still, whatever its address is by now. */
+  async holdsAgentsTexts(pageId: string): Promise<boolean> {
+    return (await this.evaluateQuietly(pageId, pageActionScript("holdsAgentsTexts")).catch(() => false)) === true;
+  }
+
   /** With an empty address in a tab that a page has opened, until its own page has come. */
   async shownEntry(pageId: string): Promise<HistoryEntry | undefined> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>

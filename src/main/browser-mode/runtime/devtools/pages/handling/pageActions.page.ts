@@ -31,6 +31,13 @@ export default {
 
   holdsTypedText: personHasTyped,
 
+  holdsAgentsTexts() {
+    const texts = [...filledFields()];
+    return (
+      texts.length > 0 && texts.every(([field, text]) => field.isConnected && isSameText(shownTextOf(field), text))
+    );
+  },
+
   leaveField() {
     const { activeElement } = document;
     // Not where the person writes on.
