@@ -229,6 +229,8 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   ["type", "<input>", "as left", true],
   ["type", `<textarea aria-haspopup="listbox" aria-expanded="false"></textarea>`, "as left", true],
   ["type, draft, visit, section", "<input>", "as left", true],
+  ["type, visit, draft", "<input>", "as left", true],
+  ["type, visit, order", "<input>", "anew at /shop", true],
   ["press", `<input type="checkbox">`, "as left", false],
   ["type, press", "<input><button>Add a variant</button>", "as left", true],
   [
@@ -268,6 +270,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
     draft: () => browser.evaluate(pageId, "history.pushState(0, '', '/draft')"),
     visit: () => manager.pages.setActivePage({ storeId: "__direct__", pageId }),
     section: () => browser.evaluate(pageId, "location.hash = 'images'"),
+    order: () => browser.evaluate(pageId, "location.hash = 'order-18'; document.body.innerHTML = '<input>'"),
   };
   await ask("browser_snapshot", {}, { ...caller, pageId });
   for (const step of done.split(", ").filter((it) => it !== "submit")) {
