@@ -239,12 +239,10 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, pages, rule, params: { expression, seenUrl } }) => {
-    // In braces, so that what it declares is in nobody's way when it runs again.
-    const script = `{${rule.guarded(expression, seenUrl)}\n}`;
+    // In braces, what it declares is in nobody's way later, and no page can read it when the script is refused.
+    const script = rule.guarded(`{${expression}\n}`, seenUrl);
     // Ours are for no page that was seen.
     if (seenUrl === undefined) return browser.evaluate(pageId, script);
-    // A page can read the functions that a script declares, even when that is refused.
-    await browser.evaluate(pageId, rule.guarded("", seenUrl));
     try {
       return await browser.evaluateLook(pageId, script);
     } catch (error) {
