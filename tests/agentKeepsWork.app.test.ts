@@ -84,7 +84,7 @@ test("what is filled in stays for the chat's next message, which begins anew whe
     return tab;
   }
 
-  const [listing, wizard, order, refund, label, form] = [{}, {}, {}, {}, {}, {}];
+  const [listing, wizard, order, prices, refund, label, form] = [{}, {}, {}, {}, {}, {}, {}];
   await ask(listing, "open /listing", "type Title=Mug", "press Add variant");
   for (const _ of ["two", "errands"]) await ask({}, "open /returns");
   expect(await ask(listing, "open /returns")).toContain("New listing (");
@@ -98,9 +98,11 @@ test("what is filled in stays for the chat's next message, which begins anew whe
   expect(await ask(order, "press Returns")).toMatch(/nothing was pressed: it leads to [^ ]+\/returns/);
   expect(await ask(order, "press Returns", "press Returns", "look")).toContain("3 returns");
 
-  await ask({}, "open /price/1", "type Price=11", "open /price/2", "type Price=12", "open /price/3", "type Price=13");
+  await ask(prices, "open /price/1", "type Price=11", "open /price/2", "type Price=12");
   const saved = () => services.calls({ path: "/saved/*" }).map(({ path }) => path);
-  await expect.poll(saved).toEqual(["/saved/price/1/11", "/saved/price/2/12", "/saved/price/3/13"]);
+  await expect.poll(saved).toEqual(["/saved/price/1/11", "/saved/price/2/12"]);
+  await ask(prices, "type Price=13", "open /returns");
+  await expect.poll(saved).toContain("/saved/price/2/13");
 
   await ask(refund, "open /order/18", "press Refund", "look");
   const refunded = await goTo("/order/18");

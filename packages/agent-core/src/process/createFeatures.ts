@@ -35,7 +35,7 @@ export function createFeatures(
     skillsFeature(services, demo?.skill),
     pluginsFeature(services, conversations, signInOnPlatform),
     boardsFeature(services, demo?.boards, readTemplate),
-    browserFeature(services),
+    browserFeature(services, conversations),
     mcpFeature(services, remoteTools),
     channelsFeature(services),
     // Last, since a task that was missed runs at once and may need any of the others.

@@ -30,6 +30,8 @@ export const BROWSER_TOOLS = {
 
 /** On the same port, but about no browser: the member's stores, as their list shows them. */
 export const LIST_STORES = "stores:list";
+/** Also on that port, but no tool: in these pages, the fields that the agent has filled in are left. */
+export const LEAVE_FIELDS = "fields:leave";
 
 export type BrowserToolName = (typeof BROWSER_TOOLS)[keyof typeof BROWSER_TOOLS];
 
@@ -161,6 +163,7 @@ const call = <Params extends z.ZodRawShape, Result extends z.ZodType>(params: Pa
 
 const calls = {
   [LIST_STORES]: call({}, openRecord({ stores: z.array(openRecord({ storeId: z.string(), storeName: z.string() })) })),
+  [LEAVE_FIELDS]: call({ pageIds: z.array(z.string()) }, nothing),
   [BROWSER_TOOLS.RUNTIME_OPEN]: { params: RuntimeTarget, result: nothing },
   [BROWSER_TOOLS.RUNTIME_CLOSE]: call({}, nothing),
   // Where typed text is to be spared, the address opens in a new tab beside it.
@@ -197,8 +200,7 @@ const calls = {
   // A look is no act of the session's: it waits for nothing, and what the page downloads isn't the session's.
   [BROWSER_TOOLS.EVALUATE]: call({ expression: neededText, isLook: flag, seenUrl: text }, z.unknown()),
   [BROWSER_TOOLS.SHOW_OVERLAY]: call({}, nothing),
-  // Done, the fields are left, since many pages save one only then.
-  [BROWSER_TOOLS.HIDE_OVERLAY]: call({ isDone: flag }, nothing),
+  [BROWSER_TOOLS.HIDE_OVERLAY]: call({}, nothing),
   [BROWSER_TOOLS.GET_DOWNLOADS]: call(
     {},
     openRecord({ downloads: z.array(DownloadEntry), downloadDir: z.string().nullable() }),

@@ -1,6 +1,14 @@
-import { BROWSER_TOOLS, DIRECT_RUNTIME_KEY, LIST_STORES, runtimeStoreKey, targetFromStoreId } from "@korvane/protocol";
+import {
+  BROWSER_TOOLS,
+  DIRECT_RUNTIME_KEY,
+  LEAVE_FIELDS,
+  LIST_STORES,
+  runtimeStoreKey,
+  targetFromStoreId,
+} from "@korvane/protocol";
 import type { ToolRun, ToolScope } from "../../conversation/tools/Tool.ts";
 import { OwnWords } from "../../conversation/tools/ToolOutput.ts";
+import type { Turn } from "../../ground/store/Turn.ts";
 import { withTimeLimit } from "../../ground/surroundings/withTimeLimit.ts";
 import { adviseOn } from "./adviseOn.ts";
 import type { AskBrowser, BrowserLine } from "./BrowserLine.ts";
@@ -63,6 +71,16 @@ export class Browsers {
     });
   }
 
+  /** Many shops save a field only once it is left. */
+  leaveFieldsOf(turn: Turn): void {
+    for (const [storeKey, { browser }] of this.#byStoreKey) {
+      const pageIds = browser.filledInBy(turn);
+      const call = { target: targetFromStoreId(storeKey), tool: LEAVE_FIELDS, params: { pageIds } } as const;
+      // It fails only with the port.
+      if (pageIds.length > 0) this.line.call(call, this.life).catch(() => {});
+    }
+  }
+
   /** Whoever names no store hears once which there are: nobody is signed in to them in the standard browser. */
   async #noteOfStores(run: ToolRun): Promise<{ note?: string }> {
     if (this.#informed.has(run)) return {};
@@ -98,13 +116,9 @@ export class Browsers {
     const target = targetFromStoreId(storeKey);
     const closeTab: CloseTab = (pageId, ofWork, ofKind) =>
       this.line.call({ target, tool: BROWSER_TOOLS.CLOSE_TAB, params: { pageId, ofWork, ofKind } }, this.life);
-    const hide = async ({ services, turn }: ToolRun) => {
-      // One that waits for the user goes on with what is open, and what somebody has stopped isn't to be saved.
-      const isDone = services.store.turns.latestOf(turn.sessionId)?.status === "completed";
-      await this.line.call({ target, tool: BROWSER_TOOLS.HIDE_OVERLAY, params: { isDone } }, this.life);
-    };
+    const hide = () => this.line.call({ target, tool: BROWSER_TOOLS.HIDE_OVERLAY, params: {} }, this.life);
     // It fails only with the port, and the main process takes a closed port's overlays away itself.
-    const overlay = new RunOverlay((last) => void hide(last).catch(() => {}));
+    const overlay = new RunOverlay(() => void hide().catch(() => {}));
     const added = { browser: new SharedBrowser(closeTab), overlay };
     this.#byStoreKey.set(storeKey, added);
     return added;

@@ -7,7 +7,7 @@ export class RunOverlay {
   readonly #runs = new Set<ToolRun>();
   #isShown = false;
 
-  constructor(private readonly hide: (last: ToolRun) => void) {}
+  constructor(private readonly hide: () => void) {}
 
   async showFor(run: ToolRun, ask: AskBrowser): Promise<void> {
     if (!this.#runs.has(run)) run.signal.addEventListener("abort", () => this.#leave(run));
@@ -26,6 +26,6 @@ export class RunOverlay {
     this.#runs.delete(run);
     if (this.#runs.size > 0) return;
     this.#isShown = false;
-    this.hide(run);
+    this.hide();
   }
 }

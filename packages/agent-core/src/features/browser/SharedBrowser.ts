@@ -12,6 +12,8 @@ interface Place {
   signal?: AbortSignal;
   /** The tabs that it has opened: mostly one. */
   ownIds: string[];
+  /** The tabs in which it has filled something in, whosever they are. */
+  filledIds: string[];
   /** Where it works: in the last of its own, unless it has gone to another. */
   pageId?: string;
   /** How it has begun there, until the session has heard that. */
@@ -84,6 +86,7 @@ export class SharedBrowser {
       const index = "index" in params ? params.index : undefined;
       const pageId = index === undefined ? undefined : place.listedIds[index];
       if (index !== undefined && !pageId) throw new Error(run.say("browser.tabNotListed", { index }));
+      if (tool === BROWSER_TOOLS.TYPE && place.pageId) place.filledIds.push(place.pageId);
       const answer = await askIn(place.pageId)(tool, { ...params, ...(pageId && { pageId }) });
       if (tool === BROWSER_TOOLS.TABS) place.listedIds = checked(z.array(PageInfo), answer).map(({ pageId }) => pageId);
       if (tool === BROWSER_TOOLS.CLOSE_TAB) {
@@ -112,9 +115,13 @@ export class SharedBrowser {
     return note ? { note } : undefined;
   }
 
+  filledInBy({ logicalTurnId }: Turn): string[] {
+    return this.#places.get(logicalTurnId)?.filledIds ?? [];
+  }
+
   #placeOf(run: ToolRun): Place {
     const { turn } = run;
-    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, ownIds: [], listedIds: [] };
+    const place: Place = this.#places.get(turn.logicalTurnId) ?? { turn, ownIds: [], filledIds: [], listedIds: [] };
     this.#places.set(turn.logicalTurnId, place);
     if (place.signal !== run.signal) run.signal.addEventListener("abort", () => this.#endChild(run), { once: true });
     place.signal = run.signal;

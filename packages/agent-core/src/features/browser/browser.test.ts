@@ -50,6 +50,8 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
   /** What a click or a text would reach, when that is next looked at. */
   const targets: object[] = [];
   const overlay: string[] = [];
+  /** In which stores the fields were left. */
+  const left: string[] = [];
   /** How its tabs were asked for. */
   const begun: object[] = [];
   /** What the next questions for the list of stores are answered with. */
@@ -58,10 +60,10 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     ports.push(port);
     port.on("message", (message) => {
       if (message.tool?.endsWith("_overlay")) {
-        const end = message.params.isDone ? " done" : "";
-        overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}${end}`);
+        overlay.push(`${message.tool.split("_")[1]} ${message.target.storeId ?? "direct"}`);
         return port.postMessage({ requestId: message.requestId, ok: true });
       }
+      if (message.tool === "fields:leave") return left.push(message.target.storeId);
       if (message.tool === "stores:list") {
         return port.postMessage({ requestId: message.requestId, ...(lists.shift() ?? { ok: true, result: STORES }) });
       }
@@ -93,7 +95,7 @@ async function agentWithBrowser(options: Partial<TestAgentOptions> = {}, answers
     );
   const answerOf = ({ turnId }: ChatEventMessage) => answerIn(liveThread(started.window.envelopes), turnId);
   const request = (index: number) => heard.find((message) => "tool" in message && message, index);
-  return { ...started, begun, lists, places, targets, heard, ports, overlay, outputs, answerOf, request };
+  return { ...started, begun, lists, places, targets, heard, ports, overlay, left, outputs, answerOf, request };
 }
 
 test("what a page says comes before its controls: of an earlier look only the start is left", async () => {
@@ -199,6 +201,18 @@ test("a turn's first click on a website is asked about by its name, and nothing 
   expect(heard.all.at(3)).toMatchObject({ tool: "browser_click", params: { seenUrl: PAGE.url } });
   expect(await asked(second)).toBe("Click “button” | The standard browser | ads.example | Allow “button”");
   expect(await asked(await window.answer(second))).toContain("| Tea US | shop.example |");
+});
+
+test("what was typed in two stores before and after an approval is left once the answer is complete, for shops that save it then", async () => {
+  const steps = ["own", "s2"].flatMap((storeId): [string, Record<string, unknown>][] => [
+    ["bm_snapshot", { storeId }],
+    ["bm_type", { storeId, elementIndex: 2, text: "12" }],
+  ]);
+  const { window, left } = await agentWithBrowser({ model: modelStepping(...steps) });
+  const second = await window.answer(await window.run("Set the mug to 12 in both stores"));
+  expect(left).toEqual([]);
+  await window.answer(second);
+  await expect.poll(() => left).toEqual(["own", "s2"]);
 });
 
 test("a click that the model chose before it had read the last look at the page isn't made", async () => {
@@ -546,7 +560,7 @@ test("results have the shapes that their views read, and go to the store that is
   ]);
   expect(heard.all.slice(0, 2)).toMatchObject([{ target: { storeId: "own" } }, { target: { storeId: "s2" } }]);
   // The wait for the approval ends a run, too.
-  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own done");
+  await expect.poll(() => overlay.join()).toBe("show own,show s2,hide own,hide s2,show own,hide own");
 });
 
 test("under the answer lies the picture that the user wants, not the agent's own, nor a file that has gone again", async () => {

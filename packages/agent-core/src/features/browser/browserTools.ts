@@ -93,7 +93,7 @@ const TOOLS = [
   browserTool({
     tool: BROWSER_TOOLS.NEW_TAB,
     description:
-      "Opens one more tab, in which you then go on. Only for when the present page is still needed, such as a form that the user is to check.",
+      "Opens one more tab, in which you then go on. Only for when the present page is still needed, such as a form that the user is to check while you fill in the next.",
     args: { url: url.optional() },
     asks: { isBehind: true },
     present: openedPage,

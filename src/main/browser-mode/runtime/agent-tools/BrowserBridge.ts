@@ -12,6 +12,7 @@ import {
   check,
   checked,
   isPlainObject,
+  LEAVE_FIELDS,
   LIST_STORES,
   runtimeStoreKey,
   targetFromStoreId,
@@ -95,6 +96,11 @@ export class BrowserBridge {
       return post(port, { requestId, ok: true, result: await this.listStores() });
     }
     if (!target) throw new Error(`tool '${tool}' requires a target`);
+    if (tool === LEAVE_FIELDS) {
+      const { pageIds } = checked(browserCalls[tool].params, params);
+      await (await this.manager.getCdpBrowser(target))?.leaveFields(pageIds);
+      return post(port, { requestId, ok: true, result: null });
+    }
     if (tool === BROWSER_TOOLS.RUNTIME_CLOSE) {
       // The agent doesn't wait for the end. Should it fail, a second answer says so.
       post(port, { requestId, ok: true, result: null });

@@ -4,43 +4,42 @@ import type { DocumentWay } from "../devtools/pages/handling/PageRequests.ts";
 import { refuse } from "./BrowserToolError.ts";
 
 /**
- * What the agent has done in a page since that came by its address: it has only looked, or pressed something, or filled
- * something in. That came last ("filling"), or it has pressed something since ("filled"). A tick or a choice belongs to what is
- * typed there. Alone it mostly filters a list.
+ * What the agent has done in a page since that was opened by its address. What is filled in would be lost with the page, and a
+ * later press may have saved it, or not. A tick or a choice belongs to what is filled in beside it. Alone it mostly filters a
+ * list, and counts as a press.
  */
-type PageUse = "looked" | "pressed" | "filling" | "filled";
-/** What the agent does there, beyond looking, or how the next page has come. */
+type PageUse = "looked" | "pressed" | "filled in" | "filled in, then pressed";
+/** An act of the agent, or the way in which the next page has come. */
 export type PageStep = "press" | "choose" | "fill" | "send" | DocumentWay;
 
 /** It outlasts the tab, so that the chat can hear what has gone with that. */
 export interface PageNote {
   use: PageUse;
-  /** That has last worked there. */
+  /** The chat that has last worked there. */
   chat?: string;
-  /** Where it has left off, once what it did has come. */
+  /** The page at which that chat has left off. It is known once the page has fetched what the agent's last act asked for. */
   left?: Promise<HistoryEntry | undefined>;
   /**
-   * Something is filled in from before, or by the person: the first press that would lead away is refused. That is once for
-   * what the agent fills in, since a shop may be one page for all that it shows. Whoever hears it and goes elsewhere has
-   * allowed nothing.
+   * What becomes of a press that would lead to another page, where something is filled in from before, or by the person. The
+   * agent hears of that once, and may then press again. After that, only what is filled in anew counts: some shops are one
+   * page for all that they show.
    */
-  leaving?: "refused" | "told" | "allowed";
+  pressAway?: "will be refused" | "was refused" | "was allowed";
 }
 
-/** It would be lost with the page. */
-export const isAtStake = ({ use }: PageNote) => use === "filling" || use === "filled";
+export const isFilledIn = ({ use }: PageNote) => use === "filled in" || use === "filled in, then pressed";
 
 function change(note: PageNote, step: PageStep): void {
   const after: Record<PageStep, PageUse> = {
-    press: isAtStake(note) ? "filled" : "pressed",
-    choose: isAtStake(note) ? "filling" : "pressed",
-    fill: "filling",
-    send: "filled",
+    press: isFilledIn(note) ? "filled in, then pressed" : "pressed",
+    choose: isFilledIn(note) ? "filled in" : "pressed",
+    fill: "filled in",
+    send: "filled in, then pressed",
     address: "looked",
     form: note.use,
   };
   note.use = after[step];
-  if (step === "address" || (step === "fill" && note.leaving !== "refused")) note.leaving = undefined;
+  if (step === "address" || (step === "fill" && note.pressAway !== "will be refused")) note.pressAway = undefined;
 }
 
 /** One for each page that the agent works in, as the caller's chat finds them. */
@@ -56,7 +55,8 @@ export class PageNotes {
     this.chat = `${runtimeStoreKey(caller)} ${caller.sessionId}`;
   }
 
-  of(pageId: string): PageNote {
+  /** Gives the page's note, brought up to date with the next page, if an act of the agent has led there since. */
+  update(pageId: string): PageNote {
     const note = this.byPage.get(pageId) ?? { use: "looked" };
     this.byPage.set(pageId, note);
     const { ways } = this.browser.requests;
@@ -67,14 +67,14 @@ export class PageNotes {
   }
 
   add(pageId: string, step: PageStep): void {
-    change(this.of(pageId), step);
+    change(this.update(pageId), step);
   }
 
-  /** The chat leaves off at the page to which its call has led. */
+  /** For after each call of the chat: it leaves off at the page to which that has led. */
   leave(pageId: string): void {
-    const { left: before, ...note } = this.of(pageId);
+    const { left: before, ...note } = this.update(pageId);
     const look = () => {
-      this.of(pageId);
+      this.update(pageId);
       return this.browser.shownEntry(pageId);
     };
     const settled = this.browser.requests.settled(pageId);
@@ -88,18 +88,22 @@ export class PageNotes {
   }
 
   /**
-   * What the tab shows, if that is the page that the agent has left. Only where the person has been, somebody else can have gone
-   * on. A page may do so by itself.
+   * What the tab shows, unless the person has gone on from the page that the chat has left. A page may also change its
+   * address by itself, as one that saves a draft.
    */
   async shownAsLeft(pageId: string, note?: PageNote): Promise<HistoryEntry | undefined> {
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
-    return shown?.id === left?.id || !this.hadInFront.has(pageId) ? shown : undefined;
+    if (!shown || !this.hadInFront.has(pageId) || shown.id === left.id) return shown;
+    return (await this.browser.holdsAgentsTexts(pageId)) ? shown : undefined;
   }
 
-  /** Where the chat has filled something in. Of what has gone, or where the person has gone on, it hears once. */
+  /**
+   * Names the chat's other tabs in which something is filled in. One that has closed, or in which the person has gone on, is
+   * named a last time.
+   */
   async tellWork(besides: string): Promise<string> {
-    const works = this.ofChat().filter(([pageId, note]) => pageId !== besides && isAtStake(note));
+    const works = this.ofChat().filter(([pageId, note]) => pageId !== besides && isFilledIn(note));
     const told = works.map(async ([id, note]) => {
       const shown = await this.shownAsLeft(id, note);
       if (!shown) this.byPage.delete(id);
@@ -111,23 +115,28 @@ export class PageNotes {
     return (await Promise.all(told)).join(", ");
   }
 
-  /** For when the chat comes to what stands there from before. What the person has typed counts as well. */
-  async spare(pageId: string): Promise<PageNote> {
-    const note = this.of(pageId);
+  /** For when a chat comes to a page that stands there from before: what the agent or the person has filled in is to stay. */
+  async protect(pageId: string): Promise<PageNote> {
+    const note = this.update(pageId);
     // A page that waits for an answer can't tell.
     const { open } = await this.browser.dialogs.watch(pageId);
-    const isAgents = isAtStake(note) && note.leaving !== "allowed";
-    if (isAgents || open !== undefined || (await this.browser.mayHoldTypedText(pageId))) note.leaving = "refused";
+    const isAgents = isFilledIn(note) && note.pressAway !== "was allowed";
+    if (isAgents || open !== undefined || (await this.browser.mayHoldTypedText(pageId))) {
+      note.pressAway = "will be refused";
+    }
     return note;
   }
 
-  /** Fails once where a press would lead away from what is filled in. The person may have come while the agent works. */
+  /** Fails for the first press that would lead away from what is filled in. The person may have come while the agent works. */
   async requireStay(pageId: string, { shows, url = "another page" }: SeenThing): Promise<void> {
     if (!shows || shows === "part") return;
-    const note = this.of(pageId);
-    if (this.hadInFront.has(pageId) && (await this.browser.mayHoldTypedText(pageId))) note.leaving ??= "refused";
-    const isRefused = note.leaving === "refused";
-    if (note.leaving) note.leaving = isRefused ? "told" : "allowed";
+    const note = this.update(pageId);
+    if (this.hadInFront.has(pageId) && (await this.browser.mayHoldTypedText(pageId))) {
+      note.pressAway ??= "will be refused";
+    }
+    if (!note.pressAway) return;
+    const isRefused = note.pressAway === "will be refused";
+    note.pressAway = isRefused ? "was refused" : "was allowed";
     if (!isRefused) return;
     const ways =
       "press again if it is a part of that, or done with; else open it by its address, which takes another tab";

@@ -12,7 +12,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { DialogWatch } from "../devtools/pages/handling/PageDialogs.ts";
 import type { LivePages } from "../LivePages.ts";
 import { BrowserToolError, refuse } from "./BrowserToolError.ts";
-import { isAtStake, PageNotes } from "./PageNotes.ts";
+import { isFilledIn, PageNotes } from "./PageNotes.ts";
 import { unlessDialogOpens } from "./unlessDialogOpens.ts";
 
 /** For so long after a press the browser lets a page open something. */
@@ -114,9 +114,9 @@ export class ToolPages {
     const [pageId = "", note] = this.notes.ofChat().at(-1) ?? [];
     const left = await note?.left;
     if (left && (await this.notes.shownAsLeft(pageId, note))) {
-      const { use, leaving } = await this.notes.spare(pageId);
+      const { use, pressAway } = await this.notes.protect(pageId);
       // What a script has made has no address of its own.
-      if (leaving || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
+      if (pressAway || use !== "looked" || !isAgentBrowsableUrl(left.url)) return this.asItStands(pageId);
     }
     return this.begin([left?.url, lastUrl].find((it) => it && isAgentBrowsableUrl(it)));
   }
@@ -135,7 +135,7 @@ export class ToolPages {
       await this.browser.activatePage(pageId);
       this.livePages.activePageRegistry.set(this.storeKey, pageId);
     }
-    await this.notes.spare(pageId);
+    await this.notes.protect(pageId);
     return this.asItStands(pageId);
   }
 
@@ -148,7 +148,7 @@ export class ToolPages {
     const isVisited = (id: string) => this.livePages.hadInFront.has(id);
     if (ofWork?.some(isVisited)) refuse("the user has been there");
     const unseen = pages.map(({ pageId }) => pageId).filter((id) => ofKind?.includes(id) && !isVisited(id));
-    const filledIn = unseen.filter((id) => isAtStake(this.notes.of(id)));
+    const filledIn = unseen.filter((id) => isFilledIn(this.notes.update(id)));
     if (filledIn.slice(-MOST_FILLED_IN).includes(page.pageId)) refuse("the user may come for what is filled in there");
     if (pages.length === 1) refuse("cannot close the last tab");
     const dialogs = await this.browser.dialogs.watch(page.pageId);

@@ -219,7 +219,7 @@ test("a link to a new tab opens in this one, unless the person or the agent has 
 });
 
 test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew at /next", stays: boolean]>([
-  ["look, count", "", "anew at /shop", false],
+  ["look, slip, count, count", "", "anew at /shop", false],
   ["change", "", "as left", false],
   ["press", `<a href="/next">Next</a>`, "anew at /next", false],
   ["type, submit", `<form action="/next" role="search"><input></form>`, "anew at /next", false],
@@ -227,6 +227,10 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   ["press", "<button>Approve</button>", "as left", false],
   ["press", `<form method="post" action="/led"><button>Approve</button></form>`, "anew at /next", false],
   ["type", "<input>", "as left", true],
+  ["type", `<textarea aria-haspopup="listbox" aria-expanded="false"></textarea>`, "as left", true],
+  ["type, draft, visit, section", "<input>", "as left", true],
+  ["type, visit, draft", "<input>", "as left", true],
+  ["type, visit, order", "<input>", "anew at /shop", true],
   ["press", `<input type="checkbox">`, "as left", false],
   ["type, press", "<input><button>Add a variant</button>", "as left", true],
   [
@@ -244,7 +248,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
     false,
   ],
 ])("after “%s” at %s the next message begins %s; that the tab stays is %s", async (done, html, next, stays) => {
-  const { ask } = await onForm();
+  const { ask, manager } = await onForm();
   const { browser } = chromium;
   sites.serve("https://shop.test/led", (_request, response) => response.writeHead(303, { location: "/next" }).end());
   const caller = { ...DIRECT, sessionId: "chat" };
@@ -253,15 +257,28 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   );
   const steps: Record<string, [string, object]> = {
     look: ["browser_get_text", {}],
-    count: ["browser_evaluate", { expression: "document.links.length", seenUrl: "https://shop.test/shop" }],
+    slip: ["browser_evaluate", { expression: "return 1", seenUrl: "https://shop.test/shop" }],
+    count: [
+      "browser_evaluate",
+      { expression: "const { length } = document.links; length", seenUrl: "https://shop.test/shop" },
+    ],
     change: ["browser_evaluate", { expression: "document.title = 'Mug'", seenUrl: "https://shop.test/shop" }],
     press: ["browser_click", { elementIndex: html.includes("<input><button") ? 1 : 0 }],
     type: ["browser_type", { elementIndex: 0, text: "Mug", submit: done.endsWith("submit") }],
   };
+  const others: Record<string, () => unknown> = {
+    draft: () => browser.evaluate(pageId, "history.pushState(0, '', '/draft')"),
+    visit: () => manager.pages.setActivePage({ storeId: "__direct__", pageId }),
+    section: () => browser.evaluate(pageId, "location.hash = 'images'"),
+    order: () => browser.evaluate(pageId, "location.hash = 'order-18'; document.body.innerHTML = '<input>'"),
+  };
   await ask("browser_snapshot", {}, { ...caller, pageId });
   for (const step of done.split(", ").filter((it) => it !== "submit")) {
     const [tool, params] = steps[step] ?? [""];
-    await ask(tool, params, { ...caller, pageId });
+    if (tool) await ask(tool, params, { ...caller, pageId }).catch((error) => expect(step + error).toMatch(/^slip/));
+    // What the page or the person does comes later.
+    await manager.pages.notes.get(pageId)?.left;
+    await others[step]?.();
   }
   const begun = Object(await ask("browser_new_tab", { begins: "whereLeft", isBehind: true }, caller));
   onTestFinished(() => Promise.all([begun.pageId, pageId].map((id) => browser.closePage(id))).then(() => {}));
@@ -312,7 +329,7 @@ test("of the tabs in which something is filled in the newest ten stay", async ()
   const { browser } = chromium;
   const ofKind = await Promise.all(Array.from({ length: 12 }, () => browser.createPage()));
   onTestFinished(() => Promise.all(ofKind.map((id) => browser.closePage(id))).then(() => {}));
-  for (const id of ofKind) manager.pages.notes.set(id, { use: "filled" });
+  for (const id of ofKind) manager.pages.notes.set(id, { use: "filled in" });
   for (const pageId of ofKind) await ask("browser_close_tab", { pageId, ofWork: [pageId], ofKind }).catch(() => {});
   const open = (await browser.listPages()).map(({ pageId }) => ofKind.indexOf(pageId));
   expect(open.filter((place) => place >= 0)).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11]);
@@ -422,14 +439,28 @@ test("what was typed last is saved by a page that waits for its field to be left
   const { ask, evaluate } = await onForm(
     `<input value="9.90" onblur="saved = this.value"><input id="search"><script>saved = ""</script>`,
   );
+  const [{ pageId }] = Object(await ask("browser_tabs"));
+  const type = async () => {
+    await ask("browser_snapshot");
+    await ask("browser_type", { elementIndex: 0, text: "12.00" });
+  };
+  const savedOnceLeft = async () => {
+    await ask("fields:leave", { pageIds: [pageId] });
+    return evaluate("saved");
+  };
+  const write = (text: string) => evaluate(`document.execCommand("insertText", false, "${text}")`);
+  await type();
+  // Some pages write it in their own way.
+  await evaluate("document.querySelector('input').value = 'EUR 12'");
+  expect(await savedOnceLeft()).toBe("EUR 12");
   // As the person has who searched there before they went to the chat.
-  await evaluate("search.focus(), document.execCommand('insertText', false, 'mug')");
-  await ask("browser_snapshot");
-  await ask("browser_type", { elementIndex: 0, text: "12.00" });
-  await ask("browser_hide_overlay");
-  expect(await evaluate("saved")).toBe("");
-  await ask("browser_hide_overlay", { isDone: true });
-  expect(await evaluate("saved")).toBe("12.00");
+  await evaluate("search.focus()");
+  await write("mug");
+  await type();
+  await write(" or less");
+  expect(await savedOnceLeft()).toBe("EUR 12");
+  await type();
+  expect(await savedOnceLeft()).toBe("12.00");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

@@ -6,7 +6,6 @@ import {
   type BrowserResult,
   browserCalls,
   check,
-  checked,
   isPlainObject,
   type RuntimeTarget,
   runtimeStoreKey,
@@ -20,7 +19,7 @@ import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/reading/pageScriptTerms.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
-import { isAtStake, type PageStep } from "./PageNotes.ts";
+import { isFilledIn, type PageStep } from "./PageNotes.ts";
 import { ToolPages } from "./ToolPages.ts";
 import { needsAnswer, tellHoldUp, unlessDialogOpens } from "./unlessDialogOpens.ts";
 import { WebPageRule } from "./WebPageRule.ts";
@@ -43,7 +42,10 @@ interface ToolScope<Name extends BrowserCallName = BrowserCallName> extends Omit
 }
 
 /** The others don't need a browser that runs. */
-type PageTool = Exclude<BrowserCallName, "stores:list" | "runtime:open" | "runtime:close" | "browser_hide_overlay">;
+type PageTool = Exclude<
+  BrowserCallName,
+  "stores:list" | "fields:leave" | "runtime:open" | "runtime:close" | "browser_hide_overlay"
+>;
 type ToolWork<Name extends PageTool> = (scope: ToolScope<Name>) => BrowserResult<Name> | Promise<BrowserResult<Name>>;
 
 const TEXT_LENGTH = 5000;
@@ -55,11 +57,7 @@ export async function runBrowserTool(manager: BrowserModeManager, given: Browser
   const call = { ...given, params: isPlainObject(given.params) ? given.params : {} };
   throwIfCancelled(call.signal);
   // The end of a run must not bring back a browser that the person has closed.
-  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) {
-    manager.setTargetIdle(call.target);
-    const { isDone } = checked(browserCalls[call.tool].params, call.params);
-    return isDone ? (await manager.getCdpBrowser(call.target))?.leaveFields() : undefined;
-  }
+  if (call.tool === BROWSER_TOOLS.HIDE_OVERLAY) return manager.setTargetIdle(call.target);
   const hasLaunched = await manager.ensureRunning(call.target);
   throwIfCancelled(call.signal);
   const browser = await reachBrowser(manager, call.target).catch((cause) => {
@@ -153,7 +151,7 @@ function onPage<Name extends PageTool>(
     if (step) pages.notes.add(pageId, step);
     const isAct = fetchesWithin !== undefined && !isLook;
     // Only of a press it is known when the page has got it.
-    const act: Act = { isDone: !aim, isBesideWork: isAtStake(pages.notes.of(pageId)) };
+    const act: Act = { isDone: !aim, isBesideWork: isFilledIn(pages.notes.update(pageId)) };
     const outcome = { act: isAct ? act : undefined, isQuiet: isLook };
     const run = () => unlessDialogOpens(dialogs, () => work(pageId, scope, act), outcome);
     const done = isAct && !dialogs.open ? browser.requests.follow(pageId, fetchesWithin, run) : run();
@@ -197,7 +195,7 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     // One that the agent hasn't heard of may say that its last text wasn't saved.
     if (dialogs.open?.isTold) await dialogs.dismiss();
     if (dialogs.open?.type === "print" && dialogs.open.isTold) return pages.openInNewTab(url, true);
-    const isFillingIn = pages.notes.of(pageId).use === "filling";
+    const isFillingIn = pages.notes.update(pageId).use === "filled in";
     const leaveField = () => browser.requests.follow(pageId, ACTS.fetchesWithin, () => browser.leaveFields([pageId]));
     if (isFillingIn) await unlessDialogOpens(dialogs, leaveField);
     // What the agent has just typed or pressed there may still be on its way to the shop. The person may type meanwhile.
@@ -241,14 +239,15 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
   [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
   [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, pages, rule, params: { expression, seenUrl } }) => {
-    const script = rule.guarded(expression, seenUrl);
+    // In braces, what it declares is in nobody's way later, and no page can read it when the script is refused.
+    const script = rule.guarded(`{${expression}\n}`, seenUrl);
     // Ours are for no page that was seen.
     if (seenUrl === undefined) return browser.evaluate(pageId, script);
-    // A page can read the functions that a script declares, even when that is refused.
-    await browser.evaluate(pageId, rule.guarded("", seenUrl));
     try {
       return await browser.evaluateLook(pageId, script);
-    } catch {
+    } catch (error) {
+      // Any other is the script's own, and would only come again.
+      if (!errorMessage(error).startsWith("EvalError")) throw error;
       pages.notes.add(pageId, "press");
       return browser.evaluate(pageId, script);
     }

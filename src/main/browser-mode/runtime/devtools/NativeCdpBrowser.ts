@@ -51,7 +51,7 @@ export interface NativeCdpBrowserOptions {
   logBrowserMode: LogBrowserMode;
 }
 
-/** Of a tab's history. It stays the same as long as nobody goes on to another page, also when the page changes its address. */
+/** Of a tab's history. Each page has one, and so has each address that a page gives itself, unless it replaces the last. */
 const HistoryEntry = openRecord({ id: z.number(), url: z.string(), title: z.string() });
 export type HistoryEntry = z.infer<typeof HistoryEntry>;
 
@@ -208,6 +208,11 @@ export class NativeCdpBrowser {
     return holdsText ?? !["about:blank", ""].includes(String((await this.shownEntry(pageId))?.url));
   }
 
+  /** All that the agent has filled in there stands in the page still, whatever its address is by now. */
+  async holdsAgentsTexts(pageId: string): Promise<boolean> {
+    return (await this.evaluateQuietly(pageId, pageActionScript("holdsAgentsTexts")).catch(() => false)) === true;
+  }
+
   /** With an empty address in a tab that a page has opened, until its own page has come. */
   async shownEntry(pageId: string): Promise<HistoryEntry | undefined> {
     const { entries, currentIndex } = await withBarePageSession(this.connection, pageId, (sessionId) =>
@@ -260,9 +265,8 @@ export class NativeCdpBrowser {
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
-  async leaveFields(pageIds = this.awakePages.ids()): Promise<void> {
-    const leave = (pageId: string) => this.evaluate(pageId, pageActionScript("leaveField")).catch(() => {});
-    await Promise.all(pageIds.map(leave));
+  async leaveFields(pageIds: string[]): Promise<void> {
+    await Promise.allSettled(pageIds.map((pageId) => this.evaluate(pageId, pageActionScript("leaveField"))));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

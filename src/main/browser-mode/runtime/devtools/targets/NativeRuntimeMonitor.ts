@@ -11,7 +11,7 @@ type CallbackName = "onPageAvailable" | "onLastPageClosing" | "onLastBrowserWind
 export interface NativeRuntimeMonitorOptions {
   /** True for a page that is to be closed at once. */
   shouldSuppressStartupPage?(page: MonitoredPage): boolean;
-  /** For a new page and again for each navigation or new title, so it must be safe to repeat. */
+  /** For a new page, and again as it is loaded anew or changes its address. It may be told twice, so it must be safe to repeat. */
   onPageAvailable?(page: MonitoredPage): unknown;
   onLastPageClosing?(): unknown;
   /** No page is left and every window that ever showed one is gone. */

@@ -19,10 +19,6 @@ export class AwakePages {
 
   constructor(private readonly connection: CdpConnection) {}
 
-  ids(): string[] {
-    return [...this.byPage.keys()];
-  }
-
   /** One that is in front is awake by itself, and tells whether it has the keyboard. */
   async wake(pageId: string, isInFront = false): Promise<void> {
     const page = this.byPage.get(pageId) ?? { sessionId: this.begin(pageId) };

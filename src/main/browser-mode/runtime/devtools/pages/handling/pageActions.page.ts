@@ -1,5 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
 import { readPage } from "../reading/readPage.page.ts";
@@ -30,9 +31,19 @@ export default {
 
   holdsTypedText: personHasTyped,
 
+  holdsAgentsTexts() {
+    const texts = [...filledFields()];
+    return (
+      texts.length > 0 && texts.every(([field, text]) => field.isConnected && isSameText(shownTextOf(field), text))
+    );
+  },
+
   leaveField() {
     const { activeElement } = document;
-    const isAgents = [...filledFields().keys()].some((field) => hasFocus(field, activeElement));
+    // Not where the person writes on.
+    const isAgents = [...filledFields()].some(
+      ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
+    );
     if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
   },
 

@@ -23,6 +23,7 @@ export interface PageActions {
   setPageIdentity(pageId: string): void;
   /** The person's. */
   holdsTypedText(): boolean;
+  holdsAgentsTexts(): boolean;
   /** The one that the agent has filled in. */
   leaveField(): void;
   /** A new tab would take the keyboard from whoever types elsewhere. Gives the address of a link to one. */

@@ -5,7 +5,7 @@ import { CHOICES, controlOf, LEADS_ON, OPENS_PART, SEARCHES } from "../reading/c
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
-import { boxOf, type PageReading, type ReadText, readPage } from "../reading/readPage.page.ts";
+import { boxOf, type PageReading, type ReadText, readPage, textsIn } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
@@ -86,11 +86,15 @@ export class LastLook {
     if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
+    const now = readPage();
+    if (reading && hasMovedText(element, reading, now)) {
+      throw refusal(`what lay at ${x}, ${y} stands elsewhere by now, and nothing was done; take a new picture`);
+    }
     const control = controlOf(element);
     // Plain boxes, too, are told from those that are made as they are.
     const isLike = (it: Element) =>
       it.localName === control.localName && it.childElementCount === control.childElementCount;
-    const [seen] = seenAmong([control], [...readPage().spans.keys()].filter(isLike));
+    const [seen] = seenAmong([control], [...now.spans.keys()].filter(isLike));
     if (!seen) return element;
     return this.recognise({
       seen: { ...seen, element },
@@ -155,12 +159,25 @@ export class LastLook {
   }
 }
 
+/** Some pages fill their rows anew, and another customer's name lies in the same box. */
+function hasMovedText(element: Element, before: PageReading, now: PageReading): boolean {
+  const inOneLine = (texts: ReadText[]) => `\n${texts.map(({ text }) => text).join("\n")}\n`;
+  const around = ({ texts, spans }: PageReading) => {
+    const { from, to } = spans.get(element) ?? { from: 0, to: 0 };
+    return inOneLine(texts.toSpliced(from, to - from));
+  };
+  const [had, has] = [inOneLine(textsIn(element, before)), inOneLine(textsIn(element, now))];
+  return had !== has && (around(before).includes(has) || around(now).includes(had));
+}
+
 function shownBy(control: Element): SeenThing["shows"] {
   const role = roleOf(control);
   const { form, type } = control as Partial<HTMLButtonElement>;
   if (control.matches(SEARCHES)) return "search";
   // It may say that it opens a dialog, and put something into the cart before.
   if (form && type === "submit") return undefined;
+  // While one writes a letter, it may offer templates or names. A line that does so is for a search or a choice.
+  if (control.matches("textarea, [contenteditable]")) return undefined;
   if (control.matches(OPENS_PART) || role === "tab") return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }

@@ -617,17 +617,23 @@ test("a plain box in a picture is pressed only in the order that is named, thoug
     <script>let newest = 8139, time = 1;
     (draw = () => document.querySelectorAll(".order").forEach(({ children: [order, age] }, place) => {
       order.textContent = "#" + (newest - place);
-      age.textContent = time + " min ago";
+      age.textContent = time + place + " min ago";
     }))()</script>`);
   const { x, y } = Object(await evaluate("document.querySelector('span').getBoundingClientRect().toJSON()"));
   const point = { x: x + 5, y: y + 5, beside: "#8139" };
   await ask("browser_snapshot");
   await ask("browser_screenshot");
   expect(await ask("browser_snapshot", point)).toEqual({ name: "Accept", beside: "#8139 1 min ago Orders" });
+  const besideTexts = { x: 700, y: y + 5 };
+  await evaluate("document.querySelector('.order').append('New')");
+  await ask("browser_click_by_coordinates", besideTexts);
   await evaluate("time++, draw()");
   await ask("browser_click_by_coordinates", point);
+  // Its age is what the next row's was.
+  await ask("browser_click_by_coordinates", besideTexts);
   await evaluate("newest++, draw()");
-  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow('beside "#8140 2 min ago"');
+  await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow('beside "#8140 2 min ago New"');
+  await expect(ask("browser_click_by_coordinates", { x: 10, y: y + 5 })).rejects.toThrow("stands elsewhere by now");
   expect(await evaluate("did")).toEqual(["#8139"]);
 });
 
