@@ -95,7 +95,9 @@ export class PageNotes {
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
     if (!shown || !this.hadInFront.has(pageId) || shown.id === left.id) return shown;
-    return (await this.browser.holdsAgentsTexts(pageId)) ? shown : undefined;
+    // The text of a filter stands there, too, whichever message is opened beside it.
+    const isSame = note?.use === "filled in" && (await this.browser.holdsAgentsTexts(pageId));
+    return isSame ? shown : undefined;
   }
 
   /**
