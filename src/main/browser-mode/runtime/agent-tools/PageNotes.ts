@@ -70,7 +70,7 @@ export class PageNotes {
     change(this.update(pageId), step);
   }
 
-  /** For after each call of the chat: it leaves off at the page to which that has led. */
+  /** For after each call of the chat: it leaves off at the page to which that has led, and the page's note becomes the last. */
   leave(pageId: string): void {
     const { left: before, ...note } = this.update(pageId);
     const look = () => {
