@@ -188,7 +188,7 @@ const calls = {
   [BROWSER_TOOLS.TABS]: call({}, z.array(PageInfo)),
   [BROWSER_TOOLS.GET_PAGE_CONTENT]: call({ pageId: neededText, maxLength: number }, PageContent),
   // An answer begins in an empty one, or where its chat has left off: in that tab, at the address, or else like the one in front.
-  // A task's run begins at the store's start page, if it has one, or else like that, too.
+  // A task's run begins at the store's start page, or, where there is none, like the one in front.
   [BROWSER_TOOLS.NEW_TAB]: call(
     { url: text, isBehind: flag, begins: z.enum(["empty", "whereLeft", "atStart"]).optional().catch(undefined) },
     OpenedTab,

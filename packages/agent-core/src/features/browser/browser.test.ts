@@ -654,7 +654,7 @@ test("a chat's next message begins at its last address, each run of a task doesn
   const { sessionId } = await window.run(`How many orders on ${PAGE.url}?`);
   await window.run("And now?", { sessionId });
   const notes = outputs().map(({ data }) => data.note);
-  expect(notes).toEqual([expect.stringContaining("Shop S1"), expect.stringContaining("stands as it was left")]);
+  expect(notes).toEqual([expect.stringContaining("Shop S1"), expect.stringContaining("the user left it")]);
   const task = await taskIn(window, "How many orders?", sessionId);
   expect(await task.runOnce()).toBe("completed");
   expect(begun).toEqual([

@@ -70,7 +70,7 @@ export class PageNotes {
     change(this.update(pageId), step);
   }
 
-  /** For after each call of the chat: it leaves off at the page to which that has led. */
+  /** For after each call of the chat: it leaves off at the page to which that has led, and the page's note becomes the last. */
   leave(pageId: string): void {
     const { left: before, ...note } = this.update(pageId);
     const look = () => {
@@ -95,7 +95,9 @@ export class PageNotes {
     const left = await note?.left;
     const shown = left && (await this.browser.shownEntry(pageId).catch(() => undefined));
     if (!shown || !this.hadInFront.has(pageId) || shown.id === left.id) return shown;
-    return (await this.browser.holdsAgentsTexts(pageId)) ? shown : undefined;
+    // The text of a filter stands there, too, whichever message is opened beside it.
+    const isSame = note?.use === "filled in" && (await this.browser.holdsAgentsTexts(pageId));
+    return isSame ? shown : undefined;
   }
 
   /**

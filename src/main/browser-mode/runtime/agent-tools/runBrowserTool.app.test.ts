@@ -231,6 +231,7 @@ test.each<[done: string, html: string, next: "as left" | "anew at /shop" | "anew
   ["type, draft, visit, section", "<input>", "as left", true],
   ["type, visit, draft", "<input>", "as left", true],
   ["type, visit, order", "<input>", "anew at /shop", true],
+  ["type, press, visit, section", `<input><button role="menuitem">Ann</button>`, "anew at /shop", true],
   ["press", `<input type="checkbox">`, "as left", false],
   ["type, press", "<input><button>Add a variant</button>", "as left", true],
   [
