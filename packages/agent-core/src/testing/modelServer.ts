@@ -12,6 +12,7 @@ export interface WireMessage {
 }
 
 export interface ModelRequest {
+  path: string;
   headers: IncomingHttpHeaders;
   model: string;
   messages: WireMessage[];
@@ -25,7 +26,8 @@ export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;
 export async function startModelServer(answer: (request: ModelRequest, reply: Reply) => unknown) {
   const http = createServer(async (incoming, response) => {
     if (incoming.url === "/v1/models") return server.list(response);
-    const request = { ...Object(await json(incoming)), headers: incoming.headers };
+    const body = Object(await json(incoming));
+    const request = { messages: body.input, ...body, path: incoming.url, headers: incoming.headers };
     server.requests.push(request);
     await answer(request, new Reply(response));
   });
@@ -67,7 +69,11 @@ export class Reply {
   }
 
   delta(delta: object, finish_reason: string | null = null): void {
-    this.response.write(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`);
+    this.event({ choices: [{ delta, finish_reason }] });
+  }
+
+  event(event: object): void {
+    this.response.write(`data: ${JSON.stringify(event)}\n\n`);
   }
 
   finish(reason: string): void {

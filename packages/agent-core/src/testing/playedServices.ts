@@ -1,3 +1,4 @@
+import { isSubset } from "es-toolkit";
 import type { ModelRequest, Reply, WireMessage } from "./modelServer.ts";
 
 export interface PlayedAnswer {
@@ -12,8 +13,10 @@ type Rule = (request: ModelRequest) => Refusal | undefined;
 /** A model service as its makers describe it: what it refuses, how it streams, and its words when something fails. */
 export interface PlayedService {
   name: string;
+  /** Where its own wire is spoken. */
+  address?: string;
   rules: Rule[];
-  say(reply: Reply, answer: PlayedAnswer): void;
+  say(reply: Reply, answer: PlayedAnswer, request: ModelRequest): void;
   tooLong: Refusal;
   noCredit: Refusal;
 }
@@ -57,13 +60,44 @@ const wantsSignatures: Rule = ({ messages }) => {
     : undefined;
 };
 
-/** Its schemas know only some keywords. */
-const refusesKeyword =
-  (name: string): Rule =>
-  ({ tools }) => {
-    const message = `Invalid JSON payload received. Unknown name "${name}" at 'tools[0].function.parameters': Cannot find field.`;
-    return JSON.stringify(tools).includes(`"${name}":`) ? [400, [{ error: { code: 400, message } }]] : undefined;
-  };
+/** Its schemas know few keywords, and one type each. */
+const wantsPlainSchemas: Rule = ({ tools }) => {
+  const [found] = /"(\$schema|additionalProperties|propertyNames)":|"type":\[/.exec(JSON.stringify(tools)) ?? [];
+  const message = `Invalid JSON payload received. Unknown name ${found} at 'tools[0].function.parameters'`;
+  return found ? [400, [{ error: { code: 400, message } }]] : undefined;
+};
+
+/** Signed thoughts hold only after the very words that they came after. */
+const signatureAfter = (messages: unknown[]) => `${JSON.stringify(messages).length}`;
+const refusesMovedThoughts: Rule = ({ messages }) => {
+  const isMoved = messages.some(({ content }, place) => {
+    const [thought] = Array.isArray(content) ? content : [];
+    return thought?.type === "thinking" && thought.signature !== signatureAfter(messages.slice(0, place));
+  });
+  const message = "Invalid `signature` in `thinking` block. The block is bound to a different conversation.";
+  return isMoved ? [400, said(message, { type: "invalid_request_error" })] : undefined;
+};
+
+/** The next message has the results of all of an answer's calls. */
+const wantsAllResults: Rule = ({ messages }) => {
+  const idsIn = (message: WireMessage | undefined, name: string) =>
+    [message?.content].flat().flatMap((piece) => Object(piece)[name] ?? []);
+  const isOpen = messages.some((message, place) => {
+    return !isSubset(idsIn(messages[place + 1], "tool_use_id"), idsIn(message, "id"));
+  });
+  return isOpen ? [400, said("`tool_use` ids were found without `tool_result` blocks immediately after")] : undefined;
+};
+
+const wantsToolsAtResponses: Rule = ({ path }) => {
+  const message =
+    "Function tools with reasoning_effort are not supported for gpt-6 in /v1/chat/completions. To use function tools, use /v1/responses or set reasoning_effort to 'none'.";
+  return path === "/v1/responses" ? undefined : [400, said(message, { param: "reasoning_effort" })];
+};
+
+const refusesWish =
+  (wish: string, message: string, param?: string): Rule =>
+  (request) =>
+    JSON.stringify(request).includes(wish) ? [400, said(message, { param })] : undefined;
 
 const wantsAnswerBeforeUser: Rule = ({ messages }) => {
   const isStray = messages.some(({ role }, place) => role === "user" && messages[place - 1]?.role === "tool");
@@ -125,12 +159,7 @@ export const PLAYED_SERVICES: PlayedService[] = [
   },
   {
     name: "Gemini",
-    rules: [
-      wantsSignatures,
-      refusesKeyword("$schema"),
-      refusesKeyword("additionalProperties"),
-      refusesKeyword("default"),
-    ],
+    rules: [wantsSignatures, wantsPlainSchemas],
     say(reply, answer) {
       if (answer.text) reply.delta({ content: answer.text });
       // Both calls have the number 0 and an empty id; only the first is signed.
@@ -293,22 +322,69 @@ export const PLAYED_SERVICES: PlayedService[] = [
   },
   {
     name: "Anthropic",
-    rules: [],
-    say: plainly(),
-    tooLong: [400, said("input length and `max_tokens` exceed context limit: 199759 + 8192 > 200000")],
+    address: "https://api.anthropic.com/v1",
+    rules: [
+      wantsAllResults,
+      refusesMovedThoughts,
+      refusesWish('"adaptive"', "adaptive thinking is not supported on this model"),
+    ],
+    say(reply, { thought = "", text = "", calls = [] }, { messages }) {
+      const blocks: object[][] = [
+        [
+          { type: "thinking", thinking: "" },
+          { type: "thinking_delta", thinking: thought },
+          { type: "signature_delta", signature: signatureAfter(messages) },
+        ],
+        [
+          { type: "text", text: "" },
+          { type: "text_delta", text },
+        ],
+        ...calls.map(({ name, args }, place) => [
+          { type: "tool_use", id: `toolu_${place}`, name, input: {} },
+          { type: "input_json_delta", partial_json: JSON.stringify(args) },
+        ]),
+      ];
+      reply.event({ type: "message_start", message: { usage: { input_tokens: 9, cache_read_input_tokens: 9_000 } } });
+      for (const [index, [content_block, ...deltas]] of blocks.entries()) {
+        reply.event({ type: "content_block_start", index, content_block });
+        for (const delta of deltas) reply.event({ type: "content_block_delta", index, delta });
+      }
+      reply.event({ type: "message_delta", delta: { stop_reason: calls.length > 0 ? "tool_use" : "end_turn" } });
+      reply.response.end();
+    },
+    tooLong: [400, said("prompt is too long: 213462 tokens > 200000 maximum")],
     noCredit: [400, said("Your credit balance is too low to access the API. Please go to Plans & Billing")],
   },
   {
     name: "OpenAI",
-    rules: [],
-    say: plainly(),
+    rules: [
+      wantsToolsAtResponses,
+      refusesWish('"auto"', "Your organization must be verified to generate reasoning summaries.", "reasoning.summary"),
+    ],
+    say(reply, answer, { path }) {
+      if (path !== "/v1/responses") return plainly()(reply, answer);
+      const { thought, text, calls = [] } = answer;
+      if (thought) {
+        reply.event({ type: "response.reasoning_summary_text.delta", delta: thought });
+        reply.event({ type: "response.output_item.done", item: { type: "reasoning", encrypted_content: "gAAAA" } });
+      }
+      if (text) reply.event({ type: "response.output_text.delta", delta: text });
+      for (const [output_index, { name, args }] of calls.entries()) {
+        const item = { type: "function_call", call_id: `call_${output_index}`, name, arguments: "" };
+        reply.event({ type: "response.output_item.added", output_index, item });
+        const delta = JSON.stringify(args);
+        reply.event({ type: "response.function_call_arguments.delta", output_index, delta });
+      }
+      reply.event({ type: "response.completed", response: { usage: { input_tokens: 9_000 } } });
+      reply.response.end();
+    },
     tooLong: [400, said("Your input exceeds the context window of this model.", { code: "context_length_exceeded" })],
     noCredit: [429, said("You exceeded your current quota, check your plan.", { code: "insufficient_quota" })],
   },
 ];
 
 const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
-const TODO = { name: "todo_write", args: { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] } };
+const TODO = { name: "todo_write", args: { goal: "Sum up", items: [{ subject: "Look", status: "pending" }] } };
 const CALLS: Record<number, PlayedAnswer["calls"]> = {
   2: ["a.txt", "b.txt"].map((path) => ({ name: "write", args: { path, content: "A note" } })),
   3: [{ name: "bm_screenshot", args: {} }],
@@ -320,13 +396,13 @@ export function playedTurnOf({ messages }: ModelRequest) {
   const asked = messages.findLastIndex(({ role, content }) => role === "user" && numberIn(content) > 0);
   return {
     turn: numberIn(messages[asked]?.content),
-    hasResults: messages.slice(asked).some(({ role }) => role === "tool"),
+    hasResults: /"(tool|tool_result|function_call_output)"/.test(JSON.stringify(messages.slice(asked))),
   };
 }
 
 /** Answers "Turn 3" with that turn's calls and, after their results, with "Answer 3". Returns why it refuses. */
 export function playTurn(service: PlayedService, request: ModelRequest, reply: Reply): unknown {
-  if (!request.tools) return void service.say(reply, { text: FOLLOW_UPS });
+  if (!request.tools) return void service.say(reply, { text: FOLLOW_UPS }, request);
   for (const rule of service.rules) {
     const [status, body] = rule(request) ?? [];
     if (!status) continue;
@@ -334,7 +410,7 @@ export function playTurn(service: PlayedService, request: ModelRequest, reply: R
     return body;
   }
   const { turn, hasResults } = playedTurnOf(request);
-  if (hasResults) service.say(reply, { thought: "So.", text: `Answer ${turn}` });
-  else service.say(reply, { ...(turn % 2 === 0 && { thought: "Hm." }), calls: CALLS[turn] ?? [TODO] });
+  if (hasResults) service.say(reply, { thought: "So.", text: `Answer ${turn}` }, request);
+  else service.say(reply, { ...(turn % 2 === 0 && { thought: "Hm." }), calls: CALLS[turn] ?? [TODO] }, request);
   return undefined;
 }

@@ -850,13 +850,17 @@ test("the model can change, pause and delete tasks", async () => {
   });
 });
 
-test("the question about a new task tells when it runs, in words", async () => {
-  const task = { name: "Orders", cron: "0 9 * * 1", input: "Count the orders" };
+test.each([
+  ["0 9 * * 1", "Every Mon at 09:00"],
+  // Of a model that can't write null.
+  ["null", "Manual trigger"],
+])("the question about a new task (%s) tells when it runs, in words", async (cron, words) => {
+  const task = { name: "Orders", cron, input: "Count the orders" };
   const { window, create, runNow } = await agentWithTasks({
     model: modelCalling(["tool_search", {}], ["cron", { action: "create", task }]),
   });
   const { sessionId } = await runNow((await create("go", { cron: null })).id);
-  expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain("Every Mon at 09:00");
+  expect(JSON.stringify((await questionIn(window, sessionId)).event)).toContain(words);
 });
 
 test("a task from a backup doesn't make up for times that may have had their runs", async () => {

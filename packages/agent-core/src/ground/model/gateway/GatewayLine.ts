@@ -3,6 +3,10 @@ import { ControlRefusal } from "../../control/ControlPlane.ts";
 import type { AiSettings } from "../../surroundings/agentSettings.ts";
 import { fetchPatiently, isOnThisComputer } from "../../surroundings/fetchPatiently.ts";
 import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
+import type { ModelHabits } from "./ModelHabits.ts";
+import { messagesWire } from "./messagesWire.ts";
+import { answerOn, type CompletionRequest } from "./OwnWire.ts";
+import { responsesWire } from "./responsesWire.ts";
 
 /** A model may think for long, and an answer may stream for longer. Only silence ends it. */
 const SILENCE_LIMITS_MS = { firstWord: 290_000, nextWord: 120_000 };
@@ -16,6 +20,13 @@ export class GatewayLine {
     private readonly ai: AiSettings,
     private readonly cloud: Pick<CloudClient, "fetch">,
   ) {}
+
+  /** The answer as a streamed completion, whatever the service speaks. */
+  ask(request: CompletionRequest, signal: AbortSignal, habits: ModelHabits): AsyncIterable<string> {
+    const wire = isAnthropic(this.ai.address) ? messagesWire : habits.isAtResponses && responsesWire;
+    if (!wire) return this.read("/chat/completions", { ...request, stream: true }, signal);
+    return answerOn(wire, this.read(wire.path, wire.bodyOf(request, habits.takesField), signal));
+  }
 
   /** The answer's text as it arrives. Throws a `GatewayFailure`, or the signal's reason. Leaving it closes the line. */
   async *read(path: string, body: object | undefined, signal: AbortSignal): AsyncIterable<string> {
@@ -59,10 +70,17 @@ export class GatewayLine {
     if (!key) return this.cloud.fetch(address + path, { ...request, reason: "model", isOpenEnded: true });
     return fetchPatiently(address + path, {
       ...request,
-      headers: { ...request.headers, Authorization: `Bearer ${key}` },
+      headers: {
+        ...request.headers,
+        ...(isAnthropic(address)
+          ? { "x-api-key": key, "anthropic-version": "2023-06-01" }
+          : { Authorization: `Bearer ${key}` }),
+      },
     });
   }
 }
+
+const isAnthropic = (address = "") => address.startsWith("https://api.anthropic.com/");
 
 /** The header holds seconds or a date. */
 function secondsUntil(retryAfter: string | null): number {

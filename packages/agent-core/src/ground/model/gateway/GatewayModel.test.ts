@@ -255,6 +255,7 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_ADDRESS_WRONG", 1, (reply) => reply.response.end("<p>Sign in, or check your API key. It is not valid.</p>")],
   ["MODEL_CONNECTION_LOST", 3, (reply) => reply.refuse(407)],
   ["MODEL_WITHOUT_TOOLS", 1, (reply) => reply.refuse(400, { error: { message: "gemma3 does not support tools" } })],
+  ["MODEL_WITHOUT_TOOLS", 2, (reply) => reply.refuse(404, { error: "To use function tools, use /v1/responses" })],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: "secret words" })],
   ["CONTEXT_OVERFLOW", 2, (reply) => reply.refuse(400, { error: { code: "context_length_exceeded" } })],
   ["MODEL_RATE_LIMITED", 6, (reply) => reply.refuse(429)],

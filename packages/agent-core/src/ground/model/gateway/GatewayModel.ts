@@ -6,7 +6,7 @@ import {
   type RecommendationItem,
   z,
 } from "@korvane/protocol";
-import { uniq } from "es-toolkit";
+import { difference, uniq } from "es-toolkit";
 import { withTimeLimit } from "../../surroundings/withTimeLimit.ts";
 import { AUTO_MODEL, plainModelOption } from "../ModelCatalog.ts";
 import { plainStartOf, startOf, textOf } from "../messageText.ts";
@@ -18,9 +18,11 @@ import { GatewayFailure, isWebsite } from "./gatewayErrors.ts";
 import { type GatewayEcho, historyOf, wireNameOf } from "./historyOf.ts";
 import { ModelHabits } from "./ModelHabits.ts";
 import { notingUsage } from "./notingUsage.ts";
+import type { CompletionMessage, CompletionRequest } from "./OwnWire.ts";
 import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
 import { SmallerPictures } from "./SmallerPictures.ts";
+import { COMPLAINTS } from "./serviceWords.ts";
 import { summaryRequestOf } from "./summaryRequest.ts";
 import { answerLanguageOf, requestNotesOf, systemPromptOf } from "./systemPrompt.ts";
 import { sizeOf, wireMessagesOf, withPictures } from "./wireMessages.ts";
@@ -53,11 +55,13 @@ export interface GatewayModelOptions {
   now(): number;
 }
 
-/** A language model behind the AI gateway: GET /models, and streamed POST /chat/completions. */
+/** A language model behind the AI gateway: GET /models, and streamed completions. */
 export class GatewayModel implements TurnModel {
   #listed: string[] | undefined;
   readonly #smaller = new SmallerPictures();
   readonly #known = new Map<string, { habits: ModelHabits; window: ContextWindow }>();
+  /** By the ids of their calls. The thoughts among them came after words that are told otherwise by now. */
+  readonly #outdatedEchoes = new Set<string>();
 
   constructor(
     private readonly line: GatewayLine,
@@ -142,7 +146,7 @@ export class GatewayModel implements TurnModel {
     const { habits, window } = this.#knownOf(model);
     const echoOf = (toolCallId: string) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
-      return echo?.model === model ? echo : undefined;
+      return echo?.model === model && !this.#outdatedEchoes.has(toolCallId) ? echo : undefined;
     };
     const history = historyOf(input.messages, echoOf, requestNotesOf(input), window.limitFor(input));
     const last = history.at(-1);
@@ -150,9 +154,9 @@ export class GatewayModel implements TurnModel {
     if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
     const { messages, sent } = wireMessagesOf(history, habits);
-    const { functions, keywords } = wireToolsOf(input.tools, habits);
+    const functions = wireToolsOf(input.tools);
     const tellsUsage = habits.takesField("stream_options");
-    for (const name of [...keywords, ...(tellsUsage ? ["stream_options"] : [])]) sent.fields.add(name);
+    if (tellsUsage) sent.fields.add("stream_options");
     const options = {
       ...(functions.length > 0 && { tools: functions }),
       ...(tellsUsage && { stream_options: { include_usage: true } }),
@@ -184,13 +188,24 @@ export class GatewayModel implements TurnModel {
       } catch (error) {
         if (!(error instanceof GatewayFailure)) throw error;
         // Each lesson is learnt once, so this comes to an end.
-        if (!hasBegun && habits.learnFrom(error, sent)) continue;
+        if (!hasBegun && (this.#leavesOutThoughts(input, error) || habits.learnFrom(error, sent))) continue;
+        // Some gateways pass on that the model uses tools only there, and have no such place.
+        const hasNoTools = habits.isAtResponses && error.code === "MODEL_ADDRESS_WRONG";
+        if (hasNoTools) throw new GatewayFailure("MODEL_WITHOUT_TOOLS");
         const isForLength = error.code === "CONTEXT_OVERFLOW";
         const isPerhapsTooLong = !hasBegun && error.isUnclear && size.bytes > LONG_REQUEST && !isShortened(input);
         if (isForLength || isPerhapsTooLong) window.noteRefusal(input, size, isForLength);
         throw isPerhapsTooLong ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
       }
     }
+  }
+
+  /** Those that the failed request has given back. True when the next request will differ for it. */
+  #leavesOutThoughts({ echoes }: ModelInput, failure: GatewayFailure): boolean {
+    if (!failure.complainsOf(COMPLAINTS.outdatedThoughts)) return false;
+    const given = difference(Object.keys(echoes), [...this.#outdatedEchoes]);
+    for (const toolCallId of given) this.#outdatedEchoes.add(toolCallId);
+    return given.length > 0;
   }
 
   /** A short question about the last exchange, without tools. A failure gives the empty text. */
@@ -210,7 +225,7 @@ export class GatewayModel implements TurnModel {
     }
   }
 
-  async #textOf(input: ModelInput, messages: object[], signal: AbortSignal): Promise<string> {
+  async #textOf(input: ModelInput, messages: CompletionMessage[], signal: AbortSignal): Promise<string> {
     let answer = "";
     for await (const chunk of this.#complete({ model: await this.#resolve(input.modelRef), messages }, signal)) {
       if (chunk.kind === "text") answer += chunk.delta;
@@ -220,14 +235,14 @@ export class GatewayModel implements TurnModel {
   }
 
   async *#complete(
-    request: object,
+    request: CompletionRequest,
     signal: AbortSignal,
     noteCount: (promptTokens: number) => void = () => {},
   ): AsyncIterable<ModelChunk> {
     const line = new AbortController();
-    const body = { ...request, stream: true };
+    const { habits } = this.#knownOf(request.model);
     try {
-      const stream = this.line.read("/chat/completions", body, AbortSignal.any([signal, line.signal]));
+      const stream = this.line.ask(request, AbortSignal.any([signal, line.signal]), habits);
       yield* readAnswer(notingUsage(stream, noteCount));
     } finally {
       setTimeout(() => line.abort(), LAST_WORD_LIMIT_MS).unref();

@@ -4,6 +4,8 @@ import { COMPLAINTS } from "./serviceWords.ts";
 
 /** Fields that some models insist on, also where they have never given one. */
 const INSISTED_ON = ["reasoning_content", "thought_signature"];
+/** What makers give on wires of their own, though not with every model or to every account. */
+const WISHES = ["adaptive", "summary"];
 
 /** What one model has been found to refuse, or to insist on. It is learnt anew after a restart: services change. */
 export class ModelHabits {
@@ -12,6 +14,8 @@ export class ModelHabits {
   #refusedPictures: string[][] = [];
   readonly #refusedFields = new Set<string>();
   readonly #missedFields = new Set<string>();
+  /** Where some use tools only at /responses. */
+  isAtResponses = false;
 
   takesField = (name: string) => !this.#refusedFields.has(name);
   misses = (name: string) => this.#missedFields.has(name) && this.takesField(name);
@@ -41,7 +45,11 @@ export class ModelHabits {
       for (const name of missed) this.#missedFields.add(name);
       if (missed.length > 0) return true;
     }
-    const refused = [...sent.fields].filter(named);
+    if (failure.complainsOf(COMPLAINTS.atResponses) && !this.isAtResponses) {
+      this.isAtResponses = true;
+      return true;
+    }
+    const refused = [...sent.fields, ...WISHES.filter(this.takesField)].filter(named);
     for (const name of refused) this.#refusedFields.add(name);
     if (refused.length > 0) return true;
 

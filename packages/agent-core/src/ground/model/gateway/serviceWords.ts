@@ -23,6 +23,10 @@ export const COMPLAINTS = {
     /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violates? .{0,20}(guidelines|policy)/i,
   noPictures:
     /\b(support|accept)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
+  atResponses: /\bv1\/responses\b/,
+  /** Signed ones hold only after the very words that they came after, and encrypted ones only for one account. */
+  outdatedThoughts:
+    /invalid .?signature|thinking.{1,60}cannot be modified|encrypted content.{1,120}(verified|decrypted)/i,
   missesField: /missing|must be (passed|sent|provided|included)|required/i,
 };
 

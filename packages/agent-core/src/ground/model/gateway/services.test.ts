@@ -1,15 +1,26 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   answerFieldsFor,
   answerIn,
   liveThread,
+  type ModelServer,
   PLAYED_SERVICES,
+  type PlayedService,
   playedTurnOf,
   playTurn,
   startModelServer,
   usualAnswersTo,
 } from "../../../testing/index.ts";
 import { signedInAgent } from "../../../testing/testAgent.fixture.ts";
+
+/** What is sent to the service's own address comes to the played one. */
+function aiAt({ address }: PlayedService, server: ModelServer) {
+  const { fetch } = globalThis;
+  const send = (url: string, request: RequestInit) => fetch(url.replace(`${address}`, server.address), request);
+  if (address) vi.stubGlobal("fetch", send);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  return { address: address ?? server.address, key: "sk-own" };
+}
 
 test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) => {
   const refused: unknown[] = [];
@@ -23,10 +34,10 @@ test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) 
     refused.push(playTurn(service, request, reply) ?? []);
   });
   onTestFinished(server.close);
-  const { agent, window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { agent, window } = await signedInAgent({ isScripted: false, ai: aiAt(service, server) });
   agent.serveBrowser = (port) => {
     port.on("message", ({ requestId, tool }) => {
-      const result = tool === "browser_screenshot" ? { screenshotData: btoa("a picture") } : {};
+      const result = tool === "browser_screenshot" ? { screenshotData: btoa("\xff\xd8\xff") } : { pageId: "own" };
       port.postMessage({ requestId, ok: true, result });
     });
   };
@@ -57,7 +68,7 @@ test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) 
     refused: expect.any(Array),
   });
   // Each of its rules is learnt once, and what its model gave never goes missing.
-  expect(JSON.stringify(refused)).not.toMatch(/missing|passed back/);
+  expect(JSON.stringify(refused)).not.toMatch(/missing|passed back|Unknown name|were found without/);
   expect(refused.flat().length).toBeLessThanOrEqual(service.rules.length);
 });
 
@@ -69,11 +80,11 @@ const QUESTION = {
 test.each(PLAYED_SERVICES)("a turn that another model has begun goes on on $name", async (service) => {
   const refused: unknown[] = [];
   const server = await startModelServer((request, reply) => {
-    if (request.tools && request.model === "small") return reply.say({ kind: "tool", ...QUESTION });
+    if (request.tools && request.model === "small") return service.say(reply, { calls: [QUESTION] }, request);
     refused.push(playTurn(service, request, reply) ?? []);
   });
   onTestFinished(server.close);
-  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { window } = await signedInAgent({ isScripted: false, ai: aiAt(service, server) });
   const asked = await window.run("Turn 1", { modelRef: "small" });
   const fields = { ...answerFieldsFor(asked), answers: usualAnswersTo(asked), modelRef: "large" };
   const { turnId } = await window.run(null, fields);

@@ -3,6 +3,7 @@ import { omit, pick, sum, uniq } from "es-toolkit";
 import type { RequestSize } from "./ContextWindow.ts";
 import type { AssistantMessage, HistoryMessage } from "./historyOf.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
+import type { CompletionMessage } from "./OwnWire.ts";
 import type { SmallerPictures } from "./SmallerPictures.ts";
 
 const MOST_PICTURES = 10;
@@ -47,7 +48,11 @@ export function sizeOf(messages: WireMessage[], ...others: unknown[]): RequestSi
   return { messages: sizes, bytes: sum(sizes) + bytesOf(others), thoughts: sum(thoughts.map(bytesOf)) };
 }
 
-export function withPictures(messages: WireMessage[], shown: string[], smaller: SmallerPictures): Promise<object[]> {
+export function withPictures(
+  messages: WireMessage[],
+  shown: string[],
+  smaller: SmallerPictures,
+): Promise<CompletionMessage[]> {
   const lookAt = async (path: string) => (shown.includes(path) ? pictureAt(path, smaller) : {});
   return Promise.all(messages.map((message) => ("pictures" in message ? withOwnPictures(message, lookAt) : message)));
 }
@@ -97,7 +102,10 @@ function answerFor(message: AssistantMessage, habits: ModelHabits) {
 
 function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
   const pictures = history.flatMap((message) => (message.role === "user" ? message.pictures : []));
-  return habits.picturesTakenOf(uniq(pictures.reverse()).slice(0, MOST_PICTURES).reverse());
+  const newestFirst = uniq(pictures.reverse());
+  // Several at once: each time, all that comes after them is read at the full price.
+  const leftOut = Math.ceil(Math.max(0, newestFirst.length - MOST_PICTURES) / 5) * 5;
+  return habits.picturesTakenOf(newestFirst.slice(0, newestFirst.length - leftOut).reverse());
 }
 
 /** The newest pictures go along, if the model takes any. Each of the others becomes a note. */
@@ -106,7 +114,7 @@ async function withOwnPictures(
   lookAt: (path: string) => Promise<Look>,
 ) {
   const lines = [content];
-  const images: object[] = [];
+  const images = [];
   for (const path of pictures) {
     const { url, reason = "" } = await lookAt(path);
     if (url) images.push({ type: "image_url", image_url: { url } });

@@ -1,31 +1,29 @@
 import { isPlainObject } from "@korvane/protocol";
-import { mapValues } from "es-toolkit";
+import { mapValues, pick } from "es-toolkit";
 import type { ModelInput } from "../TurnModel.ts";
 import { wireNameOf } from "./historyOf.ts";
-import type { ModelHabits } from "./ModelHabits.ts";
 
-/** In a schema under these stand names of the tool's own, not keywords. */
-const NAMING = ["properties", "patternProperties", "$defs", "definitions"];
-const SOMETIMES_REFUSED = ["additionalProperties", "default"];
-
-/** The tools as this model takes them, and the keywords that it might refuse. */
-export function wireToolsOf(tools: ModelInput["tools"], habits: ModelHabits) {
-  const keywords = new Set<string>();
-  function schemaOf(schema: unknown): unknown {
-    if (Array.isArray(schema)) return schema.map(schemaOf);
-    if (!isPlainObject(schema)) return schema;
-    const kept = Object.entries(schema).filter(([name]) => name !== "$schema" && habits.takesField(name));
-    return Object.fromEntries(
-      kept.map(([name, value]) => {
-        if (SOMETIMES_REFUSED.includes(name)) keywords.add(name);
-        if (name === "default" || name === "enum" || name === "const") return [name, value];
-        return [name, NAMING.includes(name) && isPlainObject(value) ? mapValues(value, schemaOf) : schemaOf(value)];
-      }),
-    );
-  }
-  const functions = tools.map(({ name, description, parameters }) => ({
+/**
+ * The tools in the words that every service knows. One that finds another in a single tool refuses each message. What more
+ * their schemas ask for, they tell when they are called.
+ */
+export const wireToolsOf = (tools: ModelInput["tools"]) =>
+  tools.map(({ name, description, parameters }) => ({
     type: "function",
-    function: { name: wireNameOf(name), description, parameters: schemaOf(parameters) },
+    function: { name: wireNameOf(name), description, parameters: plain(parameters) },
   }));
-  return { functions, keywords };
+
+function plain(schema: unknown): unknown {
+  if (!isPlainObject(schema)) return undefined;
+  const meant = { ...schema, ...Object(oneOf(schema.anyOf)) };
+  return {
+    ...pick(meant, ["description", "enum", "required"]),
+    type: oneOf(meant.type),
+    items: plain(meant.items),
+    properties: isPlainObject(meant.properties) ? mapValues(meant.properties, plain) : undefined,
+  };
 }
+
+/** What may be null may be left out as well, or written as "null". */
+const oneOf = (types: unknown) =>
+  Array.isArray(types) ? types.find((type) => type !== "null" && type.type !== "null") : types;
