@@ -131,7 +131,7 @@ describe("working a page", () => {
       ["textbox", "", { state: "filled in" }],
       ["checkbox", "Gift wrap", { state: "checked" }],
       ["textbox", "Notes", { value: "Old" }],
-      ["textbox", "Details", { value: "Oak", state: "typing loses its pictures and formatting" }],
+      ["textbox", "Details", { value: "Oak", state: "what you change loses its pictures and formatting" }],
       ["button", "Clear", {}],
       ["button", "Go", {}],
       ["button", "Photo", { state: "only the user can choose a file" }],

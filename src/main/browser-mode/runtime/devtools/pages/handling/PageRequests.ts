@@ -19,11 +19,22 @@ const AWAITED = ["Document", "Script", "XHR", "Fetch"];
 /** Behind another tab or minimised, a page draws twice a second, and a menu takes seconds to open, unless it is filmed. */
 const SMALLEST_FILM = { maxWidth: 1, maxHeight: 1 };
 
-/** Until the page has drawn, which it may do in several steps before it asks for its figures. */
+/**
+ * Until the page has drawn, which it may do in several steps before it asks for its figures. Short moves end at once: what
+ * fades in is unseen at first, a drawer comes from beside the window, and a list that is closed still fades out.
+ */
 const UNTIL_IDLE = `(async () => {
   if (document.readyState === "loading") await new Promise((done) => addEventListener("DOMContentLoaded", done));
-  await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);
-  await scheduler.postTask(() => {}, { priority: "background" });
+  const drawn = async () => {
+    await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);
+    await scheduler.postTask(() => {}, { priority: "background" });
+  };
+  await drawn();
+  const isShort = ({ playState, playbackRate, effect }) =>
+    playState === "running" && playbackRate !== 0 && effect?.getComputedTiming().endTime <= 1000;
+  const moves = document.getAnimations().filter(isShort);
+  for (const move of moves) move.finish();
+  if (moves.length > 0) await drawn();
 })()`;
 
 /** By its address, also where a form's answer has led there, or as that answer. */

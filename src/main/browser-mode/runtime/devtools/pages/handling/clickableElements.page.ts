@@ -10,16 +10,19 @@ import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
 import { readPage } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
-import { canComeIn, liesBeside, screensLeft } from "../reading/scrolling.page.ts";
+import { canComeIn, liesBeside, MODAL, screensLeft } from "../reading/scrolling.page.ts";
 import { startOf, textOf } from "../reading/textOf.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import { wordsBeside } from "../recognising/seenControls.page.ts";
 import { noteRead } from "./filledFields.page.ts";
 
 const MAX_ELEMENTS = 300;
+const MOST_BESIDE = 200;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
+/** It may lie over all, too, but a press beside it closes it. */
+const OPEN_LIST = ":is([aria-haspopup=menu], [aria-haspopup=listbox], [aria-haspopup=true])[aria-expanded=true]";
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 
 /** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
@@ -27,10 +30,11 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const onScreen = controlsOnPage().filter(isOnScreen);
+  const liesUnderDialog = findDialog();
+  const onScreen = controlsOnPage().filter((it) => isOnScreen(it) && !liesUnderDialog(it));
   // What comes free only by a click mustn't take the place of what already is.
   const hasRoom = onScreen.length <= MAX_ELEMENTS;
-  const reachable = onScreen.filter((it) => canBeUsed(it, hasRoom));
+  const reachable = onScreen.filter((it, index) => canBeUsed(it, hasRoom) && !leadsWhere(it, onScreen[index - 1]));
   const isTooMuch = reachable.length > MAX_ELEMENTS;
   const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it.getBoundingClientRect())) : reachable).slice(
     0,
@@ -40,24 +44,29 @@ export default function snapshotClickableElements(): PageSnapshot {
   const shownMeanwhile = takePassed(reading);
   const look = new LastLook(visible, reading);
   noteRead(visible);
+  const names = look.elements.map(({ element }) => nameOf(element));
   const elements = look.elements.map((seen, index): ClickableElement => {
     const { element, row, place } = seen;
-    const name = nameOf(element);
+    const name = names[index] ?? "";
+    const isShared = name === "" || names.indexOf(name) !== names.lastIndexOf(name);
     // A table's row is one line of the text.
-    const beside = row && place && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
+    const beside = isShared && row && place && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
     return {
       index,
       role: roleOf(element),
       name,
       ...stateOf(element, name),
       ...centreOf(element.getBoundingClientRect()),
-      row: beside || undefined,
+      row: startOf(beside, MOST_BESIDE) || undefined,
       ...formOf(element),
     };
   });
   shareRoom(elements.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
-  for (const [index, element] of visible.entries()) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
+  for (const [index, element] of visible.entries()) {
+    // Many editors would save the mark with their text.
+    if (!element.matches("[contenteditable] *")) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
+  }
   return {
     url: location.href,
     title: document.title,
@@ -67,6 +76,27 @@ export default function snapshotClickableElements(): PageSnapshot {
     screensBelow: screensLeft(1) || undefined,
     shownMeanwhile: shownMeanwhile || undefined,
   };
+}
+
+/** Many tables link each cell of a row to the same page. A picture that comes first there says less than the name behind it. */
+function leadsWhere(link: Element, before: Element | undefined): boolean {
+  if (!(link instanceof HTMLAnchorElement && before instanceof HTMLAnchorElement)) return false;
+  const isSame = link.href === before.href && roleOf(link) === "link" && before.textContent.trim() !== "";
+  return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
+}
+
+/** It lays a sheet over the whole page, and says that nothing else can be used, or hides that from screen readers. */
+function findDialog(): (element: Element) => boolean {
+  // At the side, where no bar for cookies lies.
+  const atSide = document.querySelector(OPEN_LIST) ? null : document.elementFromPoint(1, innerHeight / 2);
+  const sheet = atSide?.closest(MODAL) ?? atSide;
+  if (!sheet) return () => false;
+  const isFixed = getComputedStyle(sheet).position === "fixed";
+  const isModal = sheet.matches(MODAL) || (isFixed && sheet.querySelector(MODAL) !== null);
+  return (element) =>
+    (element.compareDocumentPosition(sheet) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
+    (isModal || element.closest("[aria-hidden=true], [inert]") !== null) &&
+    !freePointOf(element);
 }
 
 function isOnScreen(element: Element): boolean {

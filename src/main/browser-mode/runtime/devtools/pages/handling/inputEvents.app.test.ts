@@ -34,6 +34,32 @@ test("selects, dates, times and numbers take the text as their value, or stay as
   expect(again).toMatchObject({ note: expect.stringContaining("no change") });
 });
 
+test("a text replaces the old one where the page would write that back, and is heard by what waits for a key", async () => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <input value="Mia" oninput="if (!this.value) setTimeout(() => (this.value += 'Mia'))" onkeyup="did.push(this.value)">
+    <select multiple><option selected>General<option>Retailer<option>Boots, socks</select>`);
+  await ask("browser_snapshot");
+  const texts = ["Anna", "General, Retailer", "Boots, socks"];
+  for (const [index, text] of texts.entries()) {
+    const elementIndex = Math.min(index, 1);
+    expect(await ask("browser_type", { elementIndex, text })).toMatchObject({ value: text });
+  }
+  expect(await evaluate("did")).toEqual(["Anna"]);
+});
+
+test("what is changed in a description leaves the rest of it as it is formatted", async () => {
+  const { ask, evaluate } = await onForm(
+    `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li>Oak</li><li>20 cm</li></ul></div>`,
+  );
+  await ask("browser_snapshot");
+  for (const text of ["A hand-made pot 🎁\nOak\n20 cm", "A hand-made pot 🎁\nOak\n20 cm high\nNew"]) {
+    await ask("browser_type", { elementIndex: 0, text });
+  }
+  expect(await evaluate("document.querySelector('div').innerHTML")).toBe(
+    "<p>A <b>hand-made</b> pot 🎁</p> <ul><li>Oak</li><li>20 cm high</li><li>New</li></ul>",
+  );
+});
+
 test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {
   const { ask } = await onForm(
     `<button onclick="for (const end = Date.now() + 5500; Date.now() < end; );">Refund</button>`,

@@ -143,7 +143,7 @@ export function typeInto(
       await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
     );
     requireWay(act);
-    if (!field.isFilled) await connection.send("Input.insertText", { text }, sessionId);
+    if (field.typed) await connection.send("Input.insertText", { text: field.typed }, sessionId);
     const content = readRecord(
       FieldContentAnswer,
       await evaluate(pageActionScript("readPreparedField", field.expected)),

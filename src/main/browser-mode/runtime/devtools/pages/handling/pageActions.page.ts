@@ -11,6 +11,7 @@ import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped
 import { LastLook } from "../recognising/LastLook.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
+import { leaveMenu } from "./leaveMenu.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
 
@@ -66,7 +67,11 @@ export default {
     return "x" in target && liesInFrame(target) ? { ...told, isFrame: true } : told;
   },
 
-  aimAtElement: (index) => aimAt(lookOf(index).find(index, true), index),
+  async aimAtElement(index) {
+    const element = lookOf(index).find(index, true);
+    await leaveMenu(element);
+    return aimAt(element, index);
+  },
 
   aimAtPoint(point) {
     findAtPoint(point);
@@ -75,7 +80,7 @@ export default {
   guardPress() {
     takeFocusOver();
     guardInput((target, isClick) => {
-      LastLook.latest?.requireAimedAt(target);
+      LastLook.latest?.requireAimedAt(target, isClick);
       if (!(target instanceof Element)) return;
       if (!isClick) return noteChoice(target);
       // The press has left the fields by now, and the page may have written their texts anew.
@@ -108,9 +113,10 @@ export default {
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
+    await leaveMenu(element);
     takeFocusOver();
     try {
-      const { field, ...prepared } = prepareField(element, index, text);
+      const { field, ...prepared } = await prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {

@@ -1,3 +1,5 @@
+import { selectChange } from "../reading/editorLines.page.ts";
+import { FORMATTED } from "../reading/elementState.page.ts";
 import {
   isSameText,
   ROLES_WITHOUT_TEXT,
@@ -11,12 +13,18 @@ import delay from "./delay.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
+/** Until an editor has heard of what is selected. */
+const SELECTING_MS = 50;
 const LOCKED = ":disabled, input[readonly], textarea[readonly]";
 
 type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /** Gives also the field that got the focus. */
-export function prepareField(element: Element, index: number, text: string): PreparedField & { field: Element } {
+export async function prepareField(
+  element: Element,
+  index: number,
+  text: string,
+): Promise<PreparedField & { field: Element }> {
   const field = takesText(element) && takeFocus(element);
   if (!field) throw refusal(`elementIndex ${index} is not editable`);
   // Asked after the focus, which is when some login forms unlock their fields.
@@ -24,24 +32,35 @@ export function prepareField(element: Element, index: number, text: string): Pre
   if (takesWholeValue(field)) {
     const before = shownTextOf(field);
     const expected = setWholeValue(field, text, index);
-    return { field, expected, isFilled: true, isUnchanged: expected === before };
+    return { field, expected, isUnchanged: expected === before };
   }
   // Some write a text in their own way, and would do so again with what they have made of it.
-  if (shownTextOf(field) === text) return { field, expected: text, isFilled: true, isUnchanged: true };
-  const focused = document.activeElement;
-  empty(field);
-  // A row of boxes for a code goes on to the next one at every change.
-  if (focused instanceof HTMLElement && document.activeElement !== focused) focused.focus();
-  // The page may have written something at once, such as a unit.
-  if (field instanceof HTMLInputElement) field.select();
-  return { field, expected: text, isFilled: false };
+  if (shownTextOf(field) === text) return { field, expected: text, isUnchanged: true };
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
+    // A page that hears of an empty field first may write the old text back a moment later, beside the new one, and some move
+    // the cursor a moment after the focus has come.
+    field.select();
+    document.execCommand("insertText", false, text);
+    return { field, expected: text };
+  }
+  if (!field.querySelector(FORMATTED)) {
+    getSelection()?.selectAllChildren(field);
+    return { field, expected: text, typed: text };
+  }
+  const typed = selectChange(field, text);
+  await delay(SELECTING_MS);
+  return { field, expected: text, typed };
 }
 
 export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
+  // A text that comes as a whole brings no keys, and many pages search, filter or calculate after one.
+  field?.dispatchEvent(new KeyboardEvent("keyup", { key: "Unidentified", bubbles: true, composed: true }));
   await delay(SECOND_THOUGHTS_MS);
   const value = field?.isConnected ? shownTextOf(field) : "";
   if (field instanceof HTMLInputElement && field.type === "password") return { isExpected: value === expected };
-  return { isExpected: isSameText(value, expected), value };
+  // A part of a date may show "3" for "03".
+  const isSameNumber = field?.role === "spinbutton" && expected !== "" && Number(value) === Number(expected);
+  return { isExpected: isSameNumber || isSameText(value, expected), value };
 }
 
 /** A part of an editor leaves the focus with the editor. */
@@ -70,20 +89,4 @@ function takeFocus(element: HTMLElement): HTMLElement | undefined {
   if (hasFocus(element, focused)) return element;
   if (focused === before) return undefined;
   return takesText(focused) ? focused : element;
-}
-
-/** An editor keeps its text itself, and would miss the change: there, what is selected gives way to what is typed. */
-function empty(field: HTMLElement): void {
-  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) {
-    getSelection()?.selectAllChildren(field);
-    return;
-  }
-  write(field, "");
-}
-
-function write(field: HTMLInputElement | HTMLTextAreaElement, text: string): void {
-  // Through the setter of the element's type: a framework that put its own on the element would miss the change.
-  const { prototype } = field instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
-  Reflect.set(prototype, "value", text, field);
-  field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: text }));
 }

@@ -142,3 +142,31 @@ test("one of the suggestions that a page draws itself can be chosen", async () =
   await ask("browser_click", { elementIndex });
   expect(await evaluate("[brand.value, offers.isConnected]")).toEqual(["Brand 9", false]);
 });
+
+test("an open menu that keeps the pointer from all else is left first, and what it opens under isn't told as moved", async () => {
+  const { ask, evaluate } =
+    await onForm(`<style>.open { pointer-events: none } .open div { pointer-events: auto }</style>
+    <button aria-haspopup="menu" onpointerdown="show(true)">More</button> <button onclick="did.push('Ship')">Ship</button>
+    <div role="menu" hidden style="position: fixed; inset: 0 auto auto 0"><button onclick="did.push('Delete')">Delete</button></div>
+    <script>did = []
+      const [more, , menu] = document.body.querySelectorAll("button, div");
+      show = (isOpen) => {
+        document.body.className = isOpen ? "open" : "";
+        more.ariaExpanded = isOpen;
+        menu.hidden = !isOpen;
+      };
+      addEventListener("pointerdown", ({ target }) => target === document.documentElement && show(false));
+    </script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["Ship"]);
+});
+
+test("a look tells what is fading in, and gives numbers only to what a dialog leaves free", async () => {
+  const { ask } = await onForm(`<style>@keyframes fade { from { opacity: 0 } }</style><button>Export</button>
+    <div style="position: fixed; inset: 0"><div role="dialog" aria-modal="true" style="animation: fade 1s steps(1)">
+      Refund 12.00? <button>Refund</button></div></div>`);
+  const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };
+  expect(await ask("browser_snapshot")).toMatchObject(look);
+});

@@ -37,6 +37,7 @@ export function aimAt(element: Element, index: number): Point {
   if (point) return point;
   const { x, y } = centreOf(shown.getBoundingClientRect());
   const cover = document.elementFromPoint(x, y);
+  if (element.ariaDisabled === "true") throw refusal(`elementIndex ${index} is disabled`);
   throw refusal(
     `elementIndex ${index} is ${cover ? `covered by another element (${cover.localName})` : "not visible"}`,
   );

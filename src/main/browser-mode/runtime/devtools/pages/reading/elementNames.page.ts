@@ -11,8 +11,8 @@ export function nameOf(element: Element): string {
   const isField = element.matches(FIELDS) || isEditor(element);
   const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
   const text = isField ? "" : textOf(element, "name");
-  const name = givenNameOf(element) || text || labelTextOf(element) || hintOf(element) || content;
-  return name.slice(0, MAX_NAME_LENGTH);
+  const name = givenNameOf(element) || text || labelTextOf(element) || hintOf(element);
+  return (name || (isField ? looseLabelOf(element) : iconOf(element)) || content).slice(0, MAX_NAME_LENGTH);
 }
 
 /** By which it is known again, also once something else is typed or chosen in it. */
@@ -38,6 +38,21 @@ function labelTextOf(element: Element): string {
   const parts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
   const text = parts.map(({ textContent }) => textContent ?? "").join(" ");
   return text.replace(/\s+/g, " ").trim();
+}
+
+/** Many labels only stand beside their field. */
+function looseLabelOf(field: Element): string {
+  const around = field.parentElement?.closest(":has(label)");
+  const isAlone =
+    around?.querySelectorAll(`:is(${FIELDS}, [contenteditable]):not([type=hidden], [aria-hidden=true])`).length === 1;
+  const label = around?.querySelector("label");
+  return isAlone && label && !label.control ? label.textContent.replace(/\s+/g, " ").trim() : "";
+}
+
+/** Libraries call their pictures "lucide-trash" or "fa-trash". */
+function iconOf(button: Element): string {
+  const classes = button.querySelector("svg, i, span")?.getAttribute("class") ?? "";
+  return /\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon)-(\D[\w-]*)/.exec(classes)?.[1] ?? "";
 }
 
 const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";

@@ -3,7 +3,7 @@ import { isEditor } from "./controlsOnPage.page.ts";
 import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
 
 /** Of an editor: more than paragraphs. */
-const FORMATTED = ":not(p, div, span, br)";
+export const FORMATTED = ":not(p, div, span, br)";
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
 
 /** The value is whole. */
@@ -16,7 +16,7 @@ export function stateOf(element: Element, name: string): ElementState {
     (element.matches(":disabled") || isOn("disabled")) && "disabled",
     element.matches("[type=file]") && "only the user can choose a file",
     element.matches(SECRET) && shownTextOf(element) && "filled in",
-    isEditor(element) && element.querySelector(FORMATTED) && "typing loses its pictures and formatting",
+    isEditor(element) && element.querySelector(FORMATTED) && "what you change loses its pictures and formatting",
   ];
   const state = states.filter(Boolean).join(", ");
   // Of a choice that the page draws itself, its text.

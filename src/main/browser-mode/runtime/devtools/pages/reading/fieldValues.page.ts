@@ -42,7 +42,12 @@ export function takesWholeValue(element: Element): element is ValueField {
 /** Gives what the field should then show. Fails, and leaves it alone, when the text is no value of it. */
 export function setWholeValue(field: ValueField, text: string, index: number): string {
   // Through the setter of the element's type: a framework that put its own on the element would miss the change.
-  if (field instanceof HTMLSelectElement) {
+  if (field instanceof HTMLSelectElement && field.multiple) {
+    // As a look tells them. An option's own name may have a comma.
+    const isOne = [...field.options].some(({ label }) => label === text.trim());
+    const chosen = (isOne ? [text] : text.split(",")).map((it) => optionFor(field, it, index));
+    for (const option of field.options) option.selected = chosen.includes(option);
+  } else if (field instanceof HTMLSelectElement) {
     Reflect.set(HTMLSelectElement.prototype, "selectedIndex", optionFor(field, text, index).index, field);
   } else Reflect.set(HTMLInputElement.prototype, "value", valueFor(field, text, index), field);
   const shown = shownTextOf(field);

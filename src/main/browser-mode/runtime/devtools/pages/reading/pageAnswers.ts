@@ -16,7 +16,8 @@ export type SeenThingAnswer = z.infer<typeof SeenThingAnswer>;
 /** The text that a field is to hold, and whether it does already. */
 export const PreparedFieldAnswer = openRecord({
   expected: z.string(),
-  isFilled: z.boolean(),
+  /** What is still to be typed for that. */
+  typed: z.string().optional(),
   /** The page may hear of nothing, and not save what it failed to save before. */
   isUnchanged: z.boolean().optional(),
 });

@@ -33,7 +33,7 @@ export interface PageActions {
     target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { beside?: string },
   ): SeenThingAnswer;
   /** A point at which a click reaches it. */
-  aimAtElement(index: number): Point;
+  aimAtElement(index: number): Promise<Point>;
   aimAtPoint(point: SeenPoint): void;
   /** From then on, a press that would reach something else than was aimed at is kept from the page. */
   guardPress(): void;

@@ -12,7 +12,9 @@ export function roleOf(element: Element): string {
     ROLES_WITHOUT_TEXT[type] ||
     ROLE_BY_TAG[tag] ||
     (isEditor(element) ? "textbox" : tag);
-  return role === "link" && !leadsToPage(element) ? "button" : role;
+  // Many libraries call a link a button that looks like one.
+  const isLink = role === "link" || (role === "button" && element instanceof HTMLAnchorElement);
+  return isLink ? (leadsToPage(element) ? "link" : "button") : role;
 }
 
 /** Otherwise the page does something of its own when it is pressed, such as to refund an order. */

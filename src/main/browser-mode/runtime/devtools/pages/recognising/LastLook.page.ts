@@ -28,7 +28,7 @@ export class LastLook {
   /** A text in the row of what the agent means. */
   beside = "";
   /** What its fields hold since the agent has filled them in. */
-  readonly filledIn = new Map<unknown, ReadText[]>();
+  readonly filledIn = new Map<Element, ReadText[]>();
   /** The rows in which it has pressed something. */
   readonly pressedIn = new Set<Seen["row"]>();
   /** The field that the agent filled in last. */
@@ -82,6 +82,11 @@ export class LastLook {
     }
     const element = document.elementFromPoint(x, y);
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
+    // While a menu is open, many pages let no press through to anything else. One there closes it.
+    if (element === document.documentElement) {
+      this.found = undefined;
+      return element;
+    }
     const before = reading?.boxes.get(element);
     if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
@@ -112,9 +117,10 @@ export class LastLook {
     const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
     const [about = seen] = opener ? seenAmong([opener]) : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
-    // Which order it is about, often only the page behind a dialog says.
-    const around = dialog ? [...document.querySelectorAll("h1"), dialog] : headingsAbove(about.element);
-    const beside = wordsBeside(about, readPage(), around);
+    const headings = dialog ? [dialog] : headingsAbove(about.element);
+    // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
+    const title = dialog || (!about.row && headings.length === 0) ? document.querySelectorAll("h1") : [];
+    const beside = wordsBeside(about, readPage(), [...title, ...headings]);
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;
     const isChoice = control.matches(CHOICES) || undefined;
@@ -122,8 +128,10 @@ export class LastLook {
   }
 
   /** Fails when a press there would no longer reach what was found last. */
-  requireAimedAt(target: EventTarget | null): void {
+  requireAimedAt(target: EventTarget | null, isClick: boolean): void {
     if (!this.found) return;
+    // Many menus and choices open as the button goes down, and lie over all else by the time of the click.
+    if (isClick && this.found.seen.element.ariaExpanded === "true") return;
     const { name, view } = this.found.meant;
     const { element, row } = recognise(this.found.meant, this);
     this.pressedAt ??= element.getBoundingClientRect();

@@ -1,7 +1,7 @@
 import { controlOf, controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
-import { type PageReading, type ReadText, readPage, TICK, wordsOf } from "../reading/readPage.page.ts";
+import { type PageReading, type ReadText, readPage, TICK, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
 import { type Seen, seenAmong, textsAround, wordsBeside, wordsUnderHeading } from "./seenControls.page.ts";
@@ -19,7 +19,7 @@ export interface Meant {
 interface Look {
   elements: Seen[];
   /** What fields hold since it has filled them in. */
-  filledIn: Map<unknown, ReadText[]>;
+  filledIn: Map<Element, ReadText[]>;
   pressedIn: Set<Seen["row"]>;
   beside: string;
 }
@@ -56,7 +56,11 @@ export function recognise(meant: Meant, look: Look): Seen {
 }
 
 function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Meant, look: Look): Seen | undefined {
-  const known = textsAround(seen, before).flatMap((it) => look.filledIn.get(it.source) ?? it);
+  // In an editor or a part of a date, what stood there is a text of the page.
+  const filledIn = new Map(
+    [...look.filledIn].flatMap(([field, texts]) => textsIn(field, before).map((it) => [it, texts] as const)),
+  );
+  const known = textsAround(seen, before).flatMap((it) => filledIn.get(it) ?? it);
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
     // There may be more, as under the pointer.

@@ -24,7 +24,7 @@ const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   const seen = new Map<Element, Seen>();
   // Some pages count their rows in these names, too.
-  const nameOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "");
+  const nameOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "") || labelOf(it);
   for (const namesakes of Map.groupBy(new Set([...all, ...wanted]), nameOf).values()) {
     /** How many of them each part of the page holds. */
     const counts = new Map<Element, number>();
