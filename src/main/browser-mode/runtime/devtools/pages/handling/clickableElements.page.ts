@@ -23,6 +23,7 @@ const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
 /** It may lie over all, too, but a press beside it closes it. */
 const OPEN_LIST = ":is([aria-haspopup=menu], [aria-haspopup=listbox], [aria-haspopup=true])[aria-expanded=true]";
+const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 
 /** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
@@ -88,7 +89,8 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
 /** It lays a sheet over the whole page, and says that nothing else can be used, or hides that from screen readers. */
 function findDialog(): (element: Element) => boolean {
   // At the side, where no bar for cookies lies.
-  const atSide = document.querySelector(OPEN_LIST) ? null : document.elementFromPoint(1, innerHeight / 2);
+  const opener = document.querySelector(OPEN_LIST);
+  const atSide = opener ? opener.closest(DIALOG) : document.elementFromPoint(1, innerHeight / 2);
   const sheet = atSide?.closest(MODAL) ?? atSide;
   if (!sheet) return () => false;
   const isFixed = getComputedStyle(sheet).position === "fixed";

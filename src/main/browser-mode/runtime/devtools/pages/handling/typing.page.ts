@@ -43,14 +43,20 @@ export async function prepareField(
     document.execCommand("insertText", false, text);
     return { field, expected: text };
   }
-  if (!field.querySelector(FORMATTED)) {
-    getSelection()?.selectAllChildren(field);
-    return { field, expected: text, typed: text };
+  const hasLooks = field.querySelector(FORMATTED) !== null;
+  if (!hasLooks) getSelection()?.selectAllChildren(field);
+  const typed = hasLooks ? selectChange(field, text) : text;
+  if (hasLooks) await delay(SELECTING_MS);
+  if (!typed.includes("\n") || [...field.children].some(isBlock)) return { field, expected: text, typed };
+  // Where a paragraph is an editor of its own, the browser's way to begin another within it isn't saved.
+  for (const [at, line] of typed.split("\n").entries()) {
+    if (at > 0) document.execCommand("insertLineBreak");
+    if (line) document.execCommand("insertText", false, line);
   }
-  const typed = selectChange(field, text);
-  await delay(SELECTING_MS);
-  return { field, expected: text, typed };
+  return { field, expected: text };
 }
+
+const isBlock = (element: Element) => !/^(inline|contents|ruby)/.test(getComputedStyle(element).display);
 
 export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
   // A text that comes as a whole brings no keys, and many pages search, filter or calculate after one.

@@ -49,10 +49,11 @@ function looseLabelOf(field: Element): string {
   return isAlone && label && !label.control ? label.textContent.replace(/\s+/g, " ").trim() : "";
 }
 
-/** Libraries call their pictures "lucide-trash" or "fa-trash". */
+/** Libraries call their pictures "lucide-trash" or "fa-trash", or say it in an attribute. */
 function iconOf(button: Element): string {
   const classes = button.querySelector("svg, i, span")?.getAttribute("class") ?? "";
-  return /\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon)-(\D[\w-]*)/.exec(classes)?.[1] ?? "";
+  const named = button.querySelector("[data-icon]")?.getAttribute("data-icon");
+  return named ?? /\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon)-(\D[\w-]*)/.exec(classes)?.[1] ?? "";
 }
 
 const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";

@@ -3,6 +3,7 @@ import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf } from "../reading/elementNames.page.ts";
 import { type PageReading, textsIn, wordsOf } from "../reading/readPage.page.ts";
+import { roleOf } from "../reading/roleOf.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
 
 /** A control, or what else lies at a point, with what tells it from others of its name. */
@@ -24,7 +25,7 @@ const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   const seen = new Map<Element, Seen>();
   // Some pages count their rows in these names, too.
-  const nameOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "") || labelOf(it);
+  const nameOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "") || labelOf(it) || roleOf(it);
   for (const namesakes of Map.groupBy(new Set([...all, ...wanted]), nameOf).values()) {
     /** How many of them each part of the page holds. */
     const counts = new Map<Element, number>();
@@ -43,9 +44,10 @@ export const textsAround = ({ row, titles }: Seen, reading: PageReading) =>
   [...(row ? partsOfRow(row, reading) : []), ...titles].flatMap((it) => textsIn(it, reading));
 
 /** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
-export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = []): string {
+export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = [], first: Element[] = []): string {
   const own = new Set(textsIn(seen.element, reading));
-  const told = new Set([...textsAround(seen, reading), ...more.flatMap((it) => textsIn(it, reading))]);
+  const textsOf = (parts: Element[]) => parts.flatMap((it) => textsIn(it, reading));
+  const told = new Set([...textsOf(first), ...textsAround(seen, reading), ...textsOf(more)]);
   return wordsOf([...told].filter((text) => !own.has(text)));
 }
 
