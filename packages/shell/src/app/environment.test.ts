@@ -11,8 +11,9 @@ test.each([
 });
 
 test("a detached child gets the desktop's variables, no others, and the test's only when unpackaged", () => {
-  const env = { DISPLAY: ":1", API_TOKEN: "secret", SHELL_CONTROL: "/socket" };
-  const desktop = { DISPLAY: ":1", NO_AT_BRIDGE: "1", DBUS_SESSION_BUS_ADDRESS: "disabled:" };
+  const inputMethod = { GTK_IM_MODULE: "fcitx", XMODIFIERS: "@im=fcitx" };
+  const env = { DISPLAY: ":1", ...inputMethod, API_TOKEN: "secret", SHELL_CONTROL: "/socket" };
+  const desktop = { DISPLAY: ":1", ...inputMethod, NO_AT_BRIDGE: "1", DBUS_SESSION_BUS_ADDRESS: "disabled:" };
   expect(desktopEnvironment(env, false)).toEqual(desktop);
   expect(desktopEnvironment(env, true)).toEqual({ ...desktop, SHELL_CONTROL: "/socket" });
 });

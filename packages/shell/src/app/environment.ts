@@ -6,7 +6,8 @@ type Environment = NodeJS.ProcessEnv;
 
 const NO_BUS = "disabled:";
 const NO_LOCALE = ["", "C", "POSIX"];
-const DESKTOP_VARIABLE = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|NO_AT_BRIDGE|XDG_.*|DBUS_.*)$/;
+const DESKTOP_VARIABLE =
+  /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XMODIFIERS|GTK_IM_MODULE|QT_IM_MODULE|NO_AT_BRIDGE|XDG_.*|DBUS_.*)$/;
 const TEST_VARIABLE = /^(SHELL_(CONTROL|DESKTOP|BROWSER_FLAGS)|KORVANE_OPEN_EXTERNAL)$/;
 
 /** The environment for programs with windows. */

@@ -1,7 +1,5 @@
-import type { ChildProcess } from "node:child_process";
-import { createInterface } from "node:readline";
 import type { NotificationEvents, Notifications } from "../api/desktop.ts";
-import { hasDisplay, hasSessionBus } from "../app/environment.ts";
+import { hasDisplay } from "../app/environment.ts";
 import { Emitter } from "../Emitter.ts";
 import { notifyOverBus } from "./notifyOverBus.ts";
 import type { Programs } from "./Programs.ts";
@@ -9,23 +7,14 @@ import { oneLine } from "./yadText.ts";
 
 type Content = Parameters<Notifications["show"]>[0];
 
-const SERVICE = "org.freedesktop.Notifications";
-const SERVICE_OBJECT = ["--session", `--dest=${SERVICE}`, "--object-path=/org/freedesktop/Notifications"];
-const CALL_TIMEOUT_MS = 5_000;
-/** What the monitor writes of a notification's end and of a click on it. */
-const SIGNAL = /\.(NotificationClosed|ActionInvoked) \(uint32 (\d+)/;
-
 const POPUP_SECONDS = 12;
 /** In the upper right corner, below the headers: at the lower edge people write and answer. */
 const POPUP = { width: 400, height: 150, gap: 16, fromTop: 96, inColumn: 3 };
 
 /** Notifications under the application's own name and icon. Those of Chromium would name the address of our pages. */
 export class SystemNotifications implements Notifications {
-  /** By the service's number. */
-  readonly #shown = new Map<string, SystemNotification>();
   /** Their places, from the top, then from the right. */
   readonly #popups = new Set<number>();
-  #monitor: ChildProcess | undefined;
 
   constructor(
     private readonly programs: Programs,
@@ -45,57 +34,14 @@ export class SystemNotifications implements Notifications {
 
   async #show(notification: SystemNotification, content: Content): Promise<void> {
     if (!this.isSupported()) throw new Error("The notification can't be shown: there is no display.");
-    const id = await this.#handToService(content);
-    if (id) this.#follow(id, notification);
-    else this.#popUp(notification, content);
-  }
-
-  /** Gives nothing where no service shows notifications. */
-  async #handToService({ title, body, silent = false }: Content): Promise<string | undefined> {
-    if (!hasSessionBus(this.programs.env) || !this.programs.has("gdbus")) return undefined;
-    this.#monitor ??= this.#startMonitor();
+    const { title, body, silent = false } = content;
     const { appName, icon } = this;
-    const id = await notifyOverBus(this.programs.env, { appName, icon, title, body: withoutMarkup(body), silent });
-    if (!id) this.#stopUnusedMonitor();
-    return id?.toString();
-  }
-
-  #follow(id: string, notification: SystemNotification): void {
-    this.#shown.set(id, notification);
-    notification.closeBy(() => void this.#call("CloseNotification", id).catch(() => {}));
-  }
-
-  #startMonitor(): ChildProcess {
-    const monitor = this.programs.start("gdbus", ["monitor", ...SERVICE_OBJECT]);
-    monitor.stderr.resume();
-    createInterface({ input: monitor.stdout }).on("line", (line) => {
-      const [, signal, id = ""] = SIGNAL.exec(line) ?? [];
-      const notification = this.#shown.get(id);
-      if (signal === "ActionInvoked") notification?.emit("click");
-      if (signal !== "NotificationClosed") return;
-      this.#shown.delete(id);
-      notification?.emit("close");
-      this.#stopUnusedMonitor();
-    });
-    monitor
-      .on("error", () => {})
-      .on("exit", () => {
-        if (this.#monitor !== monitor) return;
-        this.#monitor = undefined;
-        for (const notification of this.#shown.values()) notification.emit("close");
-        this.#shown.clear();
-      });
-    return monitor;
-  }
-
-  #stopUnusedMonitor(): void {
-    if (this.#shown.size === 0) this.#monitor?.kill();
-  }
-
-  #call(method: string, ...args: string[]) {
-    // What begins with a hyphen would be an option.
-    const call = ["call", ...SERVICE_OBJECT, `--method=${SERVICE}.${method}`, "--", ...args];
-    return this.programs.run("gdbus", call, { timeoutMs: CALL_TIMEOUT_MS });
+    const words = { appName, icon, title, body: withoutMarkup(body), silent };
+    const takeBack = await notifyOverBus(this.programs.env, words, (fate) =>
+      notification.emit(fate === "ActionInvoked" ? "click" : "close"),
+    );
+    if (takeBack) notification.closeBy(takeBack);
+    else this.#popUp(notification, content);
   }
 
   /** A small window in the corner, in the highest place that is free. A long text scrolls in it. */

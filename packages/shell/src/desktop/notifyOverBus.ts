@@ -10,64 +10,94 @@ export interface BusNotification {
   silent: boolean;
 }
 
+/** What becomes of one that is shown. */
+type Fate = "ActionInvoked" | "NotificationClosed";
+
 const TIMEOUT_MS = 5_000;
 const SERVICE = "org.freedesktop.Notifications";
+const SERVICE_PATH = "/org/freedesktop/Notifications";
 const BUS = "org.freedesktop.DBus";
 const HEADER_BYTES = 16;
-const [METHOD_CALL, METHOD_RETURN, FAILURE] = [1, 2, 3];
+const [METHOD_CALL, METHOD_RETURN, FAILURE, SIGNAL] = [1, 2, 3, 4];
+/** To our greeting, to the wish to hear of notifications, and to the notification. */
+const ANSWERS = 3;
 
 /**
- * Has the desktop's service show it, and gives the number under which it does; nothing where there is no service. Without
- * a program in between: every user of the computer can read the command lines of all programs.
+ * Has the desktop's service show it, and gives what takes it back; nothing where there is no service. Without a program in
+ * between: every user of the computer can read the command lines of all programs. The connection lasts as long as the
+ * notification: GNOME tells what becomes of it only where it came from.
  */
-export async function notifyOverBus(
+export function notifyOverBus(
   env: NodeJS.ProcessEnv,
   notification: BusNotification,
-): Promise<number | undefined> {
-  const path = socketOf(env);
-  if (!path) return undefined;
-  const socket = connect(path);
-  const timer = setTimeout(() => socket.destroy(), TIMEOUT_MS);
-  try {
-    return await exchange(socket, notification);
-  } catch {
-    return undefined;
-  } finally {
-    clearTimeout(timer);
-    socket.destroy();
-  }
+  onFate: (fate: Fate) => void,
+): Promise<(() => void) | undefined> {
+  return new Promise((resolve) => {
+    const path = socketOf(env);
+    if (!path) return resolve(undefined);
+    const socket = connect(path);
+    const timer = setTimeout(() => socket.destroy(), TIMEOUT_MS);
+    let id: number | undefined;
+    const follow = async () => {
+      let answers = 0;
+      for await (const message of exchange(socket, notification)) {
+        const body = message.length - message.readUInt32LE(4);
+        if (message[1] === SIGNAL) {
+          const fate = (["ActionInvoked", "NotificationClosed"] as const).find((name) => message.includes(`${name}\0`));
+          if (!fate || message.readUInt32LE(body) !== id) continue;
+          if (fate === "NotificationClosed") return;
+          onFate(fate);
+        } else if (++answers === ANSWERS) {
+          if (message[1] === FAILURE) return;
+          clearTimeout(timer);
+          id = message.readUInt32LE(body);
+          const content = new MessageBody().number(id);
+          const order = { signature: "u", content };
+          resolve(() => socket.write(call(4, SERVICE, SERVICE_PATH, "CloseNotification", order)));
+        }
+      }
+    };
+    follow()
+      .catch(() => {})
+      .finally(() => {
+        clearTimeout(timer);
+        socket.destroy();
+        resolve(undefined);
+        if (id !== undefined) onFate("NotificationClosed");
+      });
+  });
 }
 
-async function exchange(socket: Socket, notification: BusNotification): Promise<number | undefined> {
+async function* exchange(socket: Socket, notification: BusNotification): AsyncGenerator<Buffer> {
   const user = Buffer.from(String(process.getuid?.())).toString("hex");
   socket.write(`\0AUTH EXTERNAL ${user}\r\n`);
   let unread = Buffer.alloc(0);
   let isGreeted = false;
-  const answers: Buffer[] = [];
   for await (const chunk of socket) {
     unread = Buffer.concat([unread, chunk]);
     if (!isGreeted) {
       const end = unread.indexOf("\r\n");
       if (end < 0) continue;
-      if (!unread.toString("latin1").startsWith("OK")) return undefined;
+      if (!unread.toString("latin1").startsWith("OK")) return;
       unread = unread.subarray(end + 2);
       isGreeted = true;
-      socket.write(Buffer.concat([Buffer.from("BEGIN\r\n"), hello(), notify(notification)]));
+      socket.write(Buffer.concat([Buffer.from("BEGIN\r\n"), hello(), listen(), notify(notification)]));
     }
     for (let length = lengthOfFirst(unread); length <= unread.length; length = lengthOfFirst(unread)) {
       const message = unread.subarray(0, length);
-      if ([METHOD_RETURN, FAILURE].includes(message[1] ?? 0)) answers.push(message);
       unread = unread.subarray(length);
+      if ([METHOD_RETURN, FAILURE, SIGNAL].includes(message[1] ?? 0)) yield message;
     }
-    // The first is the bus's own, to our greeting.
-    const answer = answers[1];
-    if (answer)
-      return answer[1] === METHOD_RETURN ? answer.readUInt32LE(answer.length - answer.readUInt32LE(4)) : undefined;
   }
-  return undefined;
 }
 
 const hello = () => call(1, BUS, "/org/freedesktop/DBus", "Hello");
+
+const listen = () =>
+  call(2, BUS, "/org/freedesktop/DBus", "AddMatch", {
+    signature: "s",
+    content: new MessageBody().text(`type='signal',interface='${SERVICE}'`),
+  });
 
 function notify({ appName, icon, title, body, silent }: BusNotification): Buffer {
   const content = new MessageBody().text(appName).number(0).text(icon).text(title).text(body);
@@ -75,7 +105,7 @@ function notify({ appName, icon, title, body, silent }: BusNotification): Buffer
   content.list(8, () => content.text("suppress-sound").signature("b").number(Number(silent)));
   // It stays as long as the service likes.
   content.number(0xffff_ffff);
-  return call(2, SERVICE, "/org/freedesktop/Notifications", "Notify", { signature: "susssasa{sv}i", content });
+  return call(3, SERVICE, SERVICE_PATH, "Notify", { signature: "susssasa{sv}i", content });
 }
 
 function call(

@@ -16,7 +16,6 @@ import { Bitmap } from "./Bitmap.ts";
 import { Programs } from "./Programs.ts";
 import { systemDesktop } from "./systemDesktop.ts";
 
-const SERVICE = "org.freedesktop.Notifications";
 const program = buildProgram();
 const home = mkdtempSync(join(tmpdir(), "shell-yad-"));
 let display: Awaited<ReturnType<typeof startDisplay>>;
@@ -144,29 +143,33 @@ test("a notification carries the application's name, through the desktop's servi
     for (const event of ["click", "close", "failed"] as const) notification.on(event, () => events.push(event));
     return { notification, events };
   };
-  // These stand in for bus and service: they note what is asked for, and report a click and the end.
+  // This stands in for bus and service: it notes what is asked for, and tells of a click and of the end.
   const calls = join(home, "calls");
-  const service = `#!/bin/sh
-    [ "$1" = monitor ] && { until [ -s ${calls} ]; do sleep 0.1; done; sleep 1; echo "/o: ${SERVICE}.ActionInvoked (uint32 7, 'default')"
-      until grep -q CloseNotification ${calls}; do sleep 0.1; done; echo "/o: ${SERVICE}.NotificationClosed (uint32 7, 3)"; exec sleep 60; }
-    echo "$*" >> ${calls}; echo "(uint32 7,)"`;
-  writeFileSync(join(home, "gdbus"), service, { mode: 0o755 });
-  const answer = (...body: number[]) => Buffer.from([108, 2, 0, 1, body.length, ...Array(11).fill(0), ...body]);
+  const message = (type: number, name = "", ...body: number[]) => {
+    const fields = Buffer.from(name && `${name}\0`.padEnd(Math.ceil((name.length + 1) / 8) * 8));
+    return Buffer.concat([
+      Buffer.from([108, type, 0, 1, body.length, ...Array(7).fill(0), fields.length, 0, 0, 0]),
+      fields,
+      Buffer.from(body),
+    ]);
+  };
   const bus = createServer((client) => {
     client.on("data", (sent) => {
       if (sent.includes("AUTH")) return void client.write("OK 1\r\n");
       appendFileSync(calls, sent);
-      client.write(Buffer.concat([answer(), answer(7, 0, 0, 0)]));
+      if (sent.includes("CloseNotification")) return void client.write(message(4, "NotificationClosed", 7, 0, 0, 0));
+      client.write(
+        Buffer.concat([message(2), message(2), message(2, "", 7, 0, 0, 0), message(4, "ActionInvoked", 7, 0, 0, 0)]),
+      );
     });
   });
   await once(bus.listen(join(home, "bus")), "listening");
   onTestFinished(() => void bus.close());
   const address = `unix:path=${join(home, "bus")},guid=1`;
-  const byService = hear({ PATH: `${home}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: address });
+  const byService = hear({ DBUS_SESSION_BUS_ADDRESS: address });
   await expect.poll(() => byService.events).toEqual(["click"]);
   expect(readFileSync(calls, "utf8")).toMatch(/Notify.*Probe\0.*Order <1>\0.*店铺 &amp; Co\0/s);
   byService.notification.close();
-  await expect.poll(() => readFileSync(calls, "utf8")).toContain("CloseNotification -- 7");
   await expect.poll(() => byService.events).toEqual(["click", "close"]);
 
   const alone = hear({});

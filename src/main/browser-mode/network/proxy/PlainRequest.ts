@@ -42,8 +42,8 @@ export class PlainRequest {
         createConnection: () => upstream,
         method: incoming.method,
         path: pathname + search,
-        // Raw, since order and spelling are part of how a browser is recognized.
-        headers: incoming.rawHeaders,
+        // Raw, since order and spelling are part of how a browser is recognized. One is spelled so for proxies only.
+        headers: incoming.rawHeaders.map((text) => (text === "Proxy-Connection" ? "Connection" : text)),
         maxHeaderSize: MAX_HEADER_BYTES,
       });
       forwarded.on("response", resolve).on("error", reject);

@@ -14,6 +14,8 @@ export function defaultLaunchFlags(env: KernelEnvironment): string[] {
     "--disable-renderer-backgrounding",
     // The address bar's suggestions as two web pages, loaded at each start: half of its work. Without them it draws its own.
     "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup",
+    // Under Wayland no program can bring this window forward, and behind another window its pages aren't drawn.
+    ...(env.DISPLAY ? ["--ozone-platform=x11"] : []),
     ...(env[KERNEL_AUTO_UPDATE_VARIABLE] === "false" ? [`--check-for-update-interval=${yearInSeconds}`] : []),
   ];
 }
