@@ -60,7 +60,10 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const filledIn = new Map(
     [...look.filledIn].flatMap(([field, texts]) => textsIn(field, before).map((it) => [it, texts] as const)),
   );
-  const known = textsAround(seen, before).flatMap((it) => filledIn.get(it) ?? it);
+  // Below its row, a total or a button may count what is chosen.
+  const startOf = (it: Element) => before.spans.get(it)?.from ?? 0;
+  const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
+  const known = textsAround({ ...seen, titles }, before).flatMap((it) => filledIn.get(it) ?? it);
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
     // There may be more, as under the pointer.

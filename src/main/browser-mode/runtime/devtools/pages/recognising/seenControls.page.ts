@@ -1,6 +1,6 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
-import { controlsOnPage, DIALOG } from "../reading/controlsOnPage.page.ts";
+import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf } from "../reading/elementNames.page.ts";
 import { type PageReading, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
@@ -26,8 +26,7 @@ export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
   const seen = new Map<Element, Seen>();
   // Some pages count their rows in these names, too.
   const nameOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "") || labelOf(it) || roleOf(it);
-  const groups = [...Map.groupBy(new Set([...all, ...wanted]), nameOf).values()];
-  for (const namesakes of groups.flatMap(byDialog)) {
+  for (const namesakes of Map.groupBy(new Set([...all, ...wanted]), nameOf).values()) {
     /** How many of them each part of the page holds. */
     const counts = new Map<Element, number>();
     for (const holder of namesakes.flatMap((it) => [it, ...ancestorsOf(it)])) {
@@ -38,12 +37,6 @@ export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
     }
   }
   return wanted.flatMap((it) => seen.get(it) ?? []);
-}
-
-/** A list in a dialog is none of those behind it, but one button there is told from those in their rows. */
-function byDialog(namesakes: Element[]): Element[][] {
-  const lists = [...Map.groupBy(namesakes, (it) => it.closest(DIALOG)).values()];
-  return lists.some((list) => list.length === 1) ? [namesakes] : lists;
 }
 
 /** The texts of its row, then those above that. Without a row only the headings. */
