@@ -144,16 +144,19 @@ export class GatewayModel implements TurnModel {
   /** The request as the model takes it, so far as we know. Its pictures are still to be read. */
   #draft(input: ModelInput, model: string) {
     const { habits, window } = this.#knownOf(model);
-    const echoOf = (toolCallId: string) => {
+    const hasOwnWire = this.line.ownWireOf(habits) !== undefined;
+    const echoOf = (toolCallId: string, isRunning: boolean) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
-      return echo?.model === model && !this.#outdatedEchoes.has(toolCallId) ? echo : undefined;
+      // There, thoughts hold only after the very words that they came after, and earlier turns are told in short.
+      const isOutdated = this.#outdatedEchoes.has(toolCallId) || (hasOwnWire && !isRunning);
+      return echo?.model === model && !isOutdated ? echo : undefined;
     };
     const history = historyOf(input.messages, echoOf, requestNotesOf(input), window.limitFor(input));
     const last = history.at(-1);
     // Where the model looks. It's stored nowhere: the next request has steps of its own.
     if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
-    const { messages, sent } = wireMessagesOf(history, habits);
+    const { messages, sent } = wireMessagesOf(history, habits, hasOwnWire);
     const functions = wireToolsOf(input.tools);
     const tellsUsage = habits.takesField("stream_options");
     if (tellsUsage) sent.fields.add("stream_options");

@@ -1,4 +1,3 @@
-import { omit } from "es-toolkit";
 import { createParser } from "eventsource-parser";
 import { parsed } from "./parsed.ts";
 
@@ -52,12 +51,3 @@ export async function* answerOn({ eventOf }: OwnWire, stream: AsyncIterable<stri
 }
 
 export const saying = (delta: object) => ({ choices: [{ delta }] });
-
-/**
- * Signed thoughts hold only after the very words that they came after. What stands before the user's last word is told
- * otherwise by now, and its thoughts are no longer needed.
- */
-export function withNewThoughts(messages: CompletionMessage[]): CompletionMessage[] {
-  const asked = messages.findLastIndex(({ role }) => role === "user");
-  return messages.map((message, place) => (place > asked ? message : omit(message, ["reasoning_details"])));
-}

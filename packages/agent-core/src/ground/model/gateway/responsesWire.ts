@@ -1,4 +1,4 @@
-import { type CompletionMessage, type CompletionPiece, type OwnWire, saying, withNewThoughts } from "./OwnWire.ts";
+import { type CompletionMessage, type CompletionPiece, type OwnWire, saying } from "./OwnWire.ts";
 
 interface ResponsesEvent {
   type?: string;
@@ -19,7 +19,7 @@ export const responsesWire: OwnWire = {
     // It keeps nothing of the conversation, so the thoughts come along, encrypted, to be given back.
     store: false,
     include: ["reasoning.encrypted_content"],
-    input: withNewThoughts(messages).flatMap(itemsOf),
+    input: messages.flatMap(itemsOf),
     ...(tools && {
       // In its strict mode, the model has to give each argument that it may leave out.
       tools: tools.map(({ function: tool }) => ({ type: "function", strict: false, ...tool })),
@@ -63,12 +63,13 @@ export const responsesWire: OwnWire = {
 };
 
 function itemsOf(message: CompletionMessage): object[] {
-  const { role, content, tool_call_id, tool_calls = [], reasoning_details = [] } = message;
+  const { role, tool_call_id, tool_calls = [], reasoning_details = [] } = message;
+  const content = typeof message.content === "string" ? message.content : message.content.map(pieceOf);
   if (tool_call_id) return [{ type: "function_call_output", call_id: tool_call_id, output: content }];
   const phase = role === "assistant" && { phase: tool_calls.length > 0 ? "commentary" : "final_answer" };
   return [
     ...reasoning_details.map((thought) => Object(thought).data),
-    ...(content ? [{ role, content: typeof content === "string" ? content : content.map(pieceOf), ...phase }] : []),
+    ...(content ? [{ role, content, ...phase }] : []),
     ...tool_calls.map(({ id, function: called }) => ({ type: "function_call", call_id: id, ...called })),
   ];
 }
