@@ -22,9 +22,9 @@ export class GatewayLine {
   ) {}
 
   /** Undefined for a model that is asked for completions, as most are. */
-  ownWireOf({ isAtResponses }: ModelHabits): OwnWire | undefined {
+  ownWireOf({ usesTools }: ModelHabits): OwnWire | undefined {
     if (isAnthropic(this.ai.address)) return messagesWire;
-    return isAtResponses ? responsesWire : undefined;
+    return usesTools === "at /responses" ? responsesWire : undefined;
   }
 
   /** The answer as a streamed completion, whatever the service speaks. */

@@ -307,6 +307,12 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     (reply) =>
       reply.refuse(403, { error: { message: "The request failed because your account has an overdue balance." } }),
   ],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(400, { error: "You have reached your specified API usage limits." })],
+  [
+    "USER_TENANT_MODEL_UNAVAILABLE",
+    1,
+    (it) => it.refuse(400, { error: "Your organization must be verified to use it." }),
+  ],
   ["MODEL_UNAUTHORIZED", 1, refusingWithin200(1004, "login fail: Please carry the API secret key")],
   ["MODEL_RATE_LIMITED", 6, refusingWithin200(1002, "rate limit exceeded(RPM)")],
   ["MODEL_LOADING", 11, (reply) => reply.refuse(503, { error: { message: "Loading model", code: 503 } })],

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import {
   check,
   type ModelOption,
@@ -163,6 +164,8 @@ export class GatewayModel implements TurnModel {
     const options = {
       ...(functions.length > 0 && { tools: functions }),
       ...(tellsUsage && { stream_options: { include_usage: true } }),
+      ...(habits.usesTools === "at /responses" && { prompt_cache_key: basename(input.outputFolder) }),
+      ...(habits.usesTools === "without thinking" && { reasoning_effort: "none" }),
     };
     return { system, messages, options, sent, size: sizeOf(messages, system, functions) };
   }
@@ -192,9 +195,6 @@ export class GatewayModel implements TurnModel {
         if (!(error instanceof GatewayFailure)) throw error;
         // Each lesson is learnt once, so this comes to an end.
         if (!hasBegun && (this.#leavesOutThoughts(input, error) || habits.learnFrom(error, sent))) continue;
-        // Some gateways pass on that the model uses tools only there, and have no such place.
-        const hasNoTools = habits.isAtResponses && error.code === "MODEL_ADDRESS_WRONG";
-        if (hasNoTools) throw new GatewayFailure("MODEL_WITHOUT_TOOLS");
         const isForLength = error.code === "CONTEXT_OVERFLOW";
         const isPerhapsTooLong = !hasBegun && error.isUnclear && size.bytes > LONG_REQUEST && !isShortened(input);
         if (isForLength || isPerhapsTooLong) window.noteRefusal(input, size, isForLength);

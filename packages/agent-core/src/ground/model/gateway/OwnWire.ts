@@ -8,6 +8,8 @@ export interface CompletionRequest {
   messages: CompletionMessage[];
   /** None in a question beside the conversation. */
   tools?: { function: { name: string; description: string; parameters: unknown } }[];
+  /** The same for a session's requests, so that they find what was kept of those before. Only /responses knows it. */
+  prompt_cache_key?: string;
 }
 
 export interface CompletionMessage {

@@ -95,6 +95,7 @@ function codeOf(status: number, { codes, words }: Complaint): GatewayErrorCode {
 function codeOfWords(status: number, said: string): GatewayErrorCode | undefined {
   if (COMPLAINTS.noCredit.test(said)) return "MODEL_QUOTA_EXHAUSTED";
   if (COMPLAINTS.wrongKey.test(said)) return "MODEL_UNAUTHORIZED";
+  if (COMPLAINTS.notAllowed.test(said)) return "USER_TENANT_MODEL_UNAVAILABLE";
   // One that asks for more than a minute's share is never taken, however long it waits.
   if (status === 429) return COMPLAINTS.tooLarge.test(said) ? "CONTEXT_OVERFLOW" : undefined;
   if (COMPLAINTS.malformedCall.test(said)) return "MODEL_ANSWER_UNREADABLE";

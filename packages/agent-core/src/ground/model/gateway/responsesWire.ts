@@ -13,8 +13,9 @@ interface ResponsesEvent {
 /** OpenAI's. Only here its newest models use tools. */
 export const responsesWire: OwnWire = {
   path: "/responses",
-  bodyOf: ({ model, messages, tools }, takes) => ({
+  bodyOf: ({ model, messages, tools, prompt_cache_key }, takes) => ({
     model,
+    prompt_cache_key,
     stream: true,
     // It keeps nothing of the conversation, so the thoughts come along, encrypted, to be given back.
     store: false,
