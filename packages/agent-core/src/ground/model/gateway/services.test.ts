@@ -96,6 +96,8 @@ test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) 
     refused: expect.any(Array),
   });
   expect(JSON.stringify(refused)).not.toMatch(/Unknown name|Out of order/);
+  // Within a turn, only the summary has changed what came before.
+  expect(JSON.stringify(refused).match(/different conversation/g)?.length ?? 0).toBeLessThanOrEqual(1);
   // Each of its rules is learnt once, then again after the restart and for the other model.
   expect(refused.flat().length).toBeLessThanOrEqual(3 * service.rules.length);
 });
