@@ -325,6 +325,16 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
 });
 
+test("Claude behind a gateway is asked to keep what it reads, unless the gateway refuses that", async () => {
+  const refusal = { error: { message: "Unrecognized key: 'cache_control'" } };
+  const { asked, window } = await agentAsking([(reply) => reply.refuse(400, refusal), (reply) => reply.say("Hi")], {
+    key: "sk-own",
+    model: "anthropic/claude-x",
+  });
+  await window.run("Hello");
+  expect(asked.map((request) => "cache_control" in request)).toEqual([true, false]);
+});
+
 const TOO_LONG = "This model's maximum context length is 8192 tokens.";
 
 test.each([

@@ -7,7 +7,7 @@ import {
   type RecommendationItem,
   z,
 } from "@korvane/protocol";
-import { difference, uniq } from "es-toolkit";
+import { difference, pickBy, uniq } from "es-toolkit";
 import { withTimeLimit } from "../../surroundings/withTimeLimit.ts";
 import { AUTO_MODEL, plainModelOption } from "../ModelCatalog.ts";
 import { plainStartOf, startOf, textOf } from "../messageText.ts";
@@ -159,11 +159,16 @@ export class GatewayModel implements TurnModel {
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
     const { messages, sent } = wireMessagesOf(history, habits, hasOwnWire);
     const functions = wireToolsOf(input.tools);
-    const tellsUsage = habits.takesField("stream_options");
-    if (tellsUsage) sent.fields.add("stream_options");
+    const wishes = {
+      stream_options: { include_usage: true },
+      // Others keep what they have read without being asked.
+      ...(/claude/i.test(model) && { cache_control: { type: "ephemeral" } }),
+    };
+    const taken = pickBy(wishes, (_wish, name) => habits.takesField(name));
+    for (const name of Object.keys(taken)) sent.fields.add(name);
     const options = {
       ...(functions.length > 0 && { tools: functions }),
-      ...(tellsUsage && { stream_options: { include_usage: true } }),
+      ...taken,
       ...(habits.usesTools === "at /responses" && { prompt_cache_key: basename(input.outputFolder) }),
       ...(habits.usesTools === "without thinking" && { reasoning_effort: "none" }),
     };
