@@ -68,14 +68,16 @@ const wantsPlainSchemas: Rule = ({ tools }) => {
   return found ? [400, [{ error: { code: 400, message } }]] : undefined;
 };
 
-/** Signed thoughts hold only after the very words that they came after. */
-const signatureAfter = ({ system, tools, messages }: Partial<ModelRequest>) =>
-  `${JSON.stringify([system, tools, messages]).length}`;
+/** Signed thoughts hold only after the very words that they came after, and at their place in the answer. */
+const signatureAfter = ({ system, tools, messages }: Partial<ModelRequest>, place: number) =>
+  `${JSON.stringify([system, tools, messages]).length} ${place}`;
 const refusesMovedThoughts: Rule = ({ system, tools, messages }) => {
   const isMoved = messages.some(({ content }, place) => {
-    const [thought] = Array.isArray(content) ? content : [];
     const before = { system, tools, messages: messages.slice(0, place) };
-    return thought?.type === "thinking" && thought.signature !== signatureAfter(before);
+    return [content].flat().some((block, inAnswer) => {
+      const { type, signature } = Object(block);
+      return type === "thinking" && signature !== signatureAfter(before, inAnswer);
+    });
   });
   const message = "Invalid `signature` in `thinking` block. The block is bound to a different conversation.";
   return isMoved ? [400, said(message, { type: "invalid_request_error" })] : undefined;
@@ -357,21 +359,24 @@ export const PLAYED_SERVICES: PlayedService[] = [
       refusesWish('"adaptive"', "adaptive thinking is not supported on this model"),
     ],
     say(reply, { thought = "", text = "", calls = [] }, request) {
-      const blocks: object[][] = [
-        [
+      const blocks: object[][] = [];
+      const think = (delta: string) =>
+        blocks.push([
           { type: "thinking", thinking: "" },
-          { type: "thinking_delta", thinking: thought },
-          { type: "signature_delta", signature: signatureAfter(request) },
-        ],
-        [
+          { type: "thinking_delta", thinking: delta },
+          { type: "signature_delta", signature: signatureAfter(request, blocks.length) },
+        ]);
+      think(thought);
+      if (text)
+        blocks.push([
           { type: "text", text: "" },
           { type: "text_delta", text },
-        ],
-        ...calls.map(({ name, args }, place) => [
-          { type: "tool_use", id: `toolu_${place}`, name, input: {} },
-          { type: "input_json_delta", partial_json: JSON.stringify(args) },
-        ]),
-      ];
+        ]);
+      for (const [place, { name, args }] of calls.entries()) {
+        if (place > 0) think("And this.");
+        const begun = { type: "tool_use", id: `toolu_${place}`, name, input: {} };
+        blocks.push([begun, { type: "input_json_delta", partial_json: JSON.stringify(args) }]);
+      }
       reply.event({ type: "message_start", message: { usage: { input_tokens: 9, cache_read_input_tokens: 9_000 } } });
       for (const [index, [content_block, ...deltas]] of blocks.entries()) {
         reply.event({ type: "content_block_start", index, content_block });

@@ -17,7 +17,8 @@ export interface CompletionMessage {
   content: string | CompletionPiece[];
   tool_call_id?: string;
   tool_calls?: { id: string; function: { name: string; arguments: string } }[];
-  reasoning_details?: object[];
+  /** Each holds only where it stood in the answer, which is its index. */
+  reasoning_details?: { index?: number }[];
 }
 
 export interface CompletionPiece {

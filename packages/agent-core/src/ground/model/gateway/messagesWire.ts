@@ -59,7 +59,7 @@ function deltaOf(piece: Piece, index = 0): object {
   const { type, id, name, text, thinking, signature, partial_json } = piece;
   if (type === "tool_use") return { tool_calls: [{ index, id, function: { name } }] };
   if (type === "input_json_delta") return { tool_calls: [{ index, function: { arguments: partial_json } }] };
-  if (type === "redacted_thinking") return { reasoning_details: [piece] };
+  if (type === "redacted_thinking") return { reasoning_details: [{ ...piece, index }] };
   if (type === "signature_delta") return { reasoning_details: [{ type: "thinking", index, signature }] };
   if (thinking === undefined) return { content: text };
   return { reasoning: thinking, reasoning_details: [{ type: "thinking", index, text: thinking }] };
@@ -83,13 +83,12 @@ function blocksOf(message: CompletionMessage): object[] {
   // It refuses an empty one.
   const said = pieces.filter(({ text, image_url }) => image_url || text?.trim()).map(pieceOf);
   if (tool_call_id) return [{ type: "tool_result", tool_use_id: tool_call_id, content: said }];
-  return [
-    ...reasoning_details.map(asGiven),
-    ...said,
-    ...tool_calls.map(({ id, function: { name, arguments: json } }) => {
-      return { type: "tool_use", id, name, input: Object(parsed(json)) };
-    }),
-  ];
+  const calls = tool_calls.map(({ id, function: { name, arguments: json } }) => {
+    return { type: "tool_use", id, name, input: Object(parsed(json)) };
+  });
+  const blocks = [...said, ...calls];
+  for (const { index = 0, ...thought } of reasoning_details) blocks.splice(index, 0, asGiven(thought));
+  return blocks;
 }
 
 const asGiven = ({ type, text, signature, ...rest }: Piece) =>

@@ -46,7 +46,7 @@ export const responsesWire: OwnWire = {
         return saying({ tool_calls: [{ index, id: item.call_id, function: { name: item.name } }] });
       case "response.output_item.done":
         if (item?.phase === "commentary") return saying({ content: "\n\n" });
-        return item?.type === "reasoning" ? saying({ reasoning_details: [{ data: item }] }) : undefined;
+        return item?.type === "reasoning" ? saying({ reasoning_details: [{ index, data: item }] }) : undefined;
       case "response.completed":
       case "response.incomplete":
         return {
@@ -68,11 +68,12 @@ function itemsOf(message: CompletionMessage): object[] {
   const content = typeof message.content === "string" ? message.content : message.content.map(pieceOf);
   if (tool_call_id) return [{ type: "function_call_output", call_id: tool_call_id, output: content }];
   const phase = role === "assistant" && { phase: tool_calls.length > 0 ? "commentary" : "final_answer" };
-  return [
-    ...reasoning_details.map((thought) => Object(thought).data),
+  const items: object[] = [
     ...(content ? [{ role, content, ...phase }] : []),
     ...tool_calls.map(({ id, function: called }) => ({ type: "function_call", call_id: id, ...called })),
   ];
+  for (const { index = 0, ...thought } of reasoning_details) items.splice(index, 0, Object(thought).data);
+  return items;
 }
 
 const pieceOf = ({ text, image_url }: CompletionPiece) =>
