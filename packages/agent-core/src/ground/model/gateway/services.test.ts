@@ -1,3 +1,4 @@
+import { sum, sumBy } from "es-toolkit";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
   answerFieldsFor,
@@ -158,10 +159,10 @@ test.each<[errorCode: string, name: string, ...events: object[]]>([
 });
 
 test("behind a gateway without /responses, such a model uses tools without thinking", async () => {
-  const paths: string[] = [];
+  const asked: [path: string, keepsForSession: boolean][] = [];
   const server = await startModelServer((request, reply) => {
     if (!request.tools) return reply.say("[]");
-    paths.push(request.path);
+    asked.push([request.path, "prompt_cache_key" in request]);
     if (request.path === "/v1/responses") return reply.response.writeHead(404).end("404 page not found");
     if ("reasoning_effort" in request) return reply.say("Hello");
     reply.refuse(400, { error: { message: "Use /v1/responses or set reasoning_effort to 'none'." } });
@@ -171,5 +172,31 @@ test("behind a gateway without /responses, such a model uses tools without think
   const { turnId } = await window.send("Hello");
   await window.until("TURN_FINALIZED");
   expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Hello");
-  expect(paths).toEqual(["/v1/chat/completions", "/v1/responses", "/v1/chat/completions"]);
+  expect(asked).toEqual([
+    ["/v1/chat/completions", false],
+    ["/v1/responses", true],
+    ["/v1/chat/completions", false],
+  ]);
+});
+
+test("what fifty steps on Claude send costs less than a third of its price", async () => {
+  const service = PLAYED_SERVICES.find(({ name }) => name === "Anthropic") as PlayedService;
+  const todo = { name: "todo_write", args: { goal: "Sum up", items: [{ subject: "Look", status: "pending" }] } };
+  const server = await startModelServer((request, reply) => {
+    const steps = JSON.stringify(request.messages).split('"tool_result"').length - 1;
+    service.say(reply, request.tools && steps < 49 ? { thought: "Hm.", calls: [todo] } : { text: "[]" }, request);
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: aiAt(service, server) });
+  await Promise.all([window.until("TURN_FINALIZED"), window.send("Hello")]);
+
+  const asked = server.requests.filter(({ tools }) => tools);
+  const texts = asked.map(({ tools, system, messages }) => JSON.stringify([tools, system, messages]).slice(0, -2));
+  const prices = texts.map((text, place) => {
+    const isKept = "cache_control" in Object(asked[place]) && text.startsWith(texts[place - 1] ?? text);
+    const read = isKept ? (texts[place - 1]?.length ?? 0) : 0;
+    return 0.1 * read + 1.25 * (text.length - read);
+  });
+  expect(texts).toHaveLength(50);
+  expect(sum(prices)).toBeLessThan(sumBy(texts, (text) => text.length) / 3);
 });
