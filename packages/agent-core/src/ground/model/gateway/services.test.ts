@@ -140,6 +140,7 @@ test.each<[errorCode: string, name: string, ...events: object[]]>([
   ["MODEL_CONNECTION_LOST", "OpenAI", { type: "response.created", response: {} }],
   ["MODEL_SERVICE_FAILED", "OpenAI", failed("server_error")],
   ["MODEL_RATE_LIMITED", "OpenAI", failed("rate_limit_exceeded")],
+  ["CONTEXT_OVERFLOW", "OpenAI", failed("rate_limit_exceeded", "Request too large: Limit 30000, Requested 35364.")],
   ["MODEL_REQUEST_REFUSED", "OpenAI", failed("invalid_prompt", "Flagged as potentially violating our usage policy.")],
   ["MODEL_REQUEST_REFUSED", "OpenAI", incomplete("content_filter")],
   ["MODEL_ANSWER_CUT_OFF", "OpenAI", incomplete("max_output_tokens")],
