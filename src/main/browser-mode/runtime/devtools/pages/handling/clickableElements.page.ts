@@ -94,10 +94,10 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
   return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
 }
 
-/** It has the focus, unless a list has. */
+/** It has the focus, or what has opened the list that has it: a press beside that closes it. */
 function findDialog(): (element: Element) => boolean {
   const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
-  const dialog = document.activeElement?.closest(DIALOG) ?? opener?.closest(DIALOG);
+  const dialog = (opener ?? document.activeElement)?.closest(DIALOG);
   if (!dialog) return () => false;
   const isModal = dialog.matches(MODAL);
   return (element) =>
