@@ -681,14 +681,15 @@ test("a camera's large photo reaches the model smaller, and of one that can't be
   const home = freshHome();
   const files = ["photo.png", "broken.jpg"].map((name) => ({ name, path: join(home, name) }));
   const [photo = "", broken = ""] = files.map(({ path }) => path);
-  const noise = ["-f", "lavfi", "-i", "nullsrc=s=3000x1000,geq=random(1)*255:random(2)*255:random(3)*255"];
+  const noise = ["-f", "lavfi", "-i", "nullsrc=s=1900x1000,geq=random(1)*255:random(2)*255:random(3)*255"];
   execFileSync("ffmpeg", ["-v", "error", ...noise, "-frames:v", "1", photo]);
-  writeFileSync(broken, Buffer.alloc(5 * 1024 * 1024 + 1, "\xff\xd8\xff", "latin1"));
+  writeFileSync(broken, Buffer.alloc(4 * 1024 * 1024, "\xff\xd8\xff", "latin1"));
   const { window, asked } = await agentAsking([(reply) => reply.say("A shoe.")]);
   await window.run("What are these?", { data: { context: { files } } });
-  expect(statSync(photo).size).toBeGreaterThan(5 * 1024 * 1024);
+  // As a file it would do, but not as the text that it's sent as.
+  expect(statSync(photo).size).toBeLessThan(5 * 1024 * 1024);
   expect(asked[0]?.messages[1]?.content).toMatchObject([
-    { text: expect.stringMatching(/broken\.jpg".*more than 5 MB. Make a smaller copy/) },
+    { text: expect.stringMatching(/broken\.jpg".*more than 3.75 MB. Make a smaller copy/) },
     { image_url: { url: expect.stringMatching(/^data:image\/webp;base64,.{1000}/) } },
   ]);
 });
