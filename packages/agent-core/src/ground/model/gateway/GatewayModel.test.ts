@@ -824,10 +824,10 @@ test("titles that later messages have overtaken are asked for one at a time", as
 });
 
 test.each([
-  ["here", "127.0.0.1", 1_800_000, 1_800_000],
+  ["here", "127.0.0.1", 1_800_000],
   // Not this computer by its name, which is all that counts.
-  ["elsewhere", "0.0.0.0", 290_000, 120_000],
-])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, first, next) => {
+  ["elsewhere", "0.0.0.0", 290_000],
+])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, limit) => {
   const asked = new EventEmitter();
   const server = await serving((_request, reply) => asked.emit("reply", reply));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -836,16 +836,16 @@ test.each([
   const stream = line.read("/chat/completions", {}, AbortSignal.any([]))[Symbol.asyncIterator]();
   const begun = stream.next();
   const [reply]: Reply[] = await once(asked, "reply");
-  vi.advanceTimersByTime(first - 1_000);
+  vi.advanceTimersByTime(limit - 1_000);
   reply?.write("one");
   expect(await begun).toMatchObject({ done: false });
   for (let piece = 0; piece < 3; piece++) {
-    vi.advanceTimersByTime(next - 1_000);
+    vi.advanceTimersByTime(limit - 1_000);
     reply?.write("more");
     expect(await stream.next()).toMatchObject({ done: false });
   }
   const closed = once(Object(reply).response, "close");
-  vi.advanceTimersByTime(next);
+  vi.advanceTimersByTime(limit);
   await expect(stream.next()).rejects.toMatchObject({ code: "MODEL_CONNECTION_LOST" });
   await closed;
 });
