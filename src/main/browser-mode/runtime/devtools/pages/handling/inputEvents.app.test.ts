@@ -49,15 +49,18 @@ test("a text replaces the old one where the page would write that back, and is h
 
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
-    `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li>Oak</li><li>20 cm</li></ul></div>`,
+    `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
   );
   await ask("browser_snapshot");
-  for (const text of ["A hand-made pot 🎁\nOak\n20 cm", "A hand-made pot 🎁\nOak\n20 cm high\nNew"]) {
+  const pot = "<p>A <b>hand-made</b> pot 🎁</p> <ul><li><i>Dark</i> ash</li>";
+  const steps = {
+    "A hand-made pot 🎁\nDark ash\n20 cm high\nShips today. Or not.": `${pot}<li>20 cm high</li></ul><p>Ships today. Or not.</p>`,
+    "Look!\nA hand-made pot 🎁\nDark ash\nShips today. Or not.\nBye": `<p>Look!</p>${pot}</ul><p>Ships today. Or not.</p><p>Bye</p>`,
+  };
+  for (const [text, html] of Object.entries(steps)) {
     await ask("browser_type", { elementIndex: 0, text });
+    expect(await evaluate("document.querySelector('div').innerHTML")).toBe(html);
   }
-  expect(await evaluate("document.querySelector('div').innerHTML")).toBe(
-    "<p>A <b>hand-made</b> pot 🎁</p> <ul><li>Oak</li><li>20 cm high</li><li>New</li></ul>",
-  );
 });
 
 test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {

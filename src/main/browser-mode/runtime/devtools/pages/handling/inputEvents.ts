@@ -5,6 +5,7 @@ import { type CdpFields, readRecord } from "../../connection/cdpFields.ts";
 import { evaluateInSession } from "../../connection/evaluateInSession.ts";
 import { withPageSession } from "../../targets/sessions.ts";
 import {
+  type Change,
   EndedInputAnswer,
   FieldContentAnswer,
   type Point,
@@ -143,7 +144,10 @@ export function typeInto(
       await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
     );
     requireWay(act);
-    if (field.typed) await connection.send("Input.insertText", { text: field.typed }, sessionId);
+    for (const change of field.changes ?? []) {
+      await evaluate(pageActionScript("selectChange", change));
+      await typeOver(connection, sessionId, change, field.lineCommand);
+    }
     const content = readRecord(
       FieldContentAnswer,
       await evaluate(pageActionScript("readPreparedField", field.expected)),
@@ -169,6 +173,25 @@ export function typeInto(
       notSubmitted: refused ? `Enter was not pressed: ${refused}` : undefined,
     };
   });
+}
+
+/** By the browser's own commands, which every editor knows. None of them is a key: an Enter would send many a message. */
+async function typeOver(
+  connection: CdpConnection,
+  sessionId: string,
+  { from, to, text }: Change,
+  lineCommand = "insertNewline",
+): Promise<void> {
+  const command = async (name: string) => {
+    const key = { key: "Unidentified" };
+    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...key, commands: [name] }, sessionId);
+    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...key }, sessionId);
+  };
+  if (from < to && (text === "" || text.startsWith("\n"))) await command("deleteBackward");
+  for (const [at, line] of text.split("\n").entries()) {
+    if (at > 0) await command(lineCommand);
+    if (line) await connection.send("Input.insertText", { text: line }, sessionId);
+  }
 }
 
 async function pressEnter(connection: CdpConnection, sessionId: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { selectLetters } from "../reading/editorLines.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
@@ -116,13 +117,21 @@ export default {
     await leaveMenu(element);
     takeFocusOver();
     try {
-      const { field, ...prepared } = await prepareField(element, index, text);
+      const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {
       followTyping().isAgents = false;
       throw refused;
     }
+  },
+
+  async selectChange(change) {
+    const { filled } = LastLook.latest ?? {};
+    // An editor may still draw what came before, and set the cursor. Then it has to hear of this.
+    await drawn();
+    if (filled) selectLetters(filled, change);
+    await drawn();
   },
 
   async readPreparedField(expected) {
@@ -162,6 +171,11 @@ export default {
     return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
+
+async function drawn(): Promise<void> {
+  await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);
+  await scheduler.postTask(() => {}, { priority: "background" });
+}
 
 /** Without a look at the page there is nothing to compare. */
 function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {

@@ -1,4 +1,4 @@
-import type { FieldContent, Point, PreparedField, SeenThingAnswer } from "./pageAnswers.ts";
+import type { Change, FieldContent, Point, PreparedField, SeenThingAnswer } from "./pageAnswers.ts";
 
 // What the main process and the scripts that it runs in store pages agree on.
 
@@ -43,8 +43,10 @@ export interface PageActions {
   guardEnter(): void;
   /** Gives why the input was kept from the page, if it was. */
   endInput(): { refusal?: string };
-  /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
+  /** Focuses the field, and fills in any but an editor. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
+  /** In the editor that was prepared. */
+  selectChange(change: Change): Promise<void>;
   readPreparedField(expected: string): Promise<FieldContent>;
   /** Gives how many pixels of the screen one of the page's takes. */
   markCapturing(isCapturing: boolean, isWholePage: boolean): number;
