@@ -93,13 +93,21 @@ export default {
 
   followed: (point) => LastLook.latest?.followed(point) ?? point,
 
+  async guardKeys() {
+    const { filled } = LastLook.latest ?? {};
+    // Some pages move the cursor a moment after the focus has come.
+    await drawn();
+    if (filled instanceof HTMLInputElement) filled.select();
+    guardInput((target) => requireFocus(filled, target));
+  },
+
   guardEnter() {
     takeFocusOver();
     const { filled } = LastLook.latest ?? {};
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
       if (isClick) return;
-      if (!hasFocus(filled, target)) throw refusal("the focus has gone on");
+      requireFocus(filled, target);
       LastLook.latest?.requireNamed();
       requireKept(filled);
       if (filled) filledFields().delete(filled);
@@ -171,6 +179,10 @@ export default {
     return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
+
+function requireFocus(field: Element | undefined, focused: EventTarget | null): void {
+  if (!hasFocus(field, focused)) throw refusal("the focus has gone on");
+}
 
 async function drawn(): Promise<void> {
   await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);

@@ -29,9 +29,8 @@ export function prepareField(element: Element, index: number, text: string): Pre
   }
   // Some write a text in their own way, and would do so again with what they have made of it.
   if (shownTextOf(field) === text) return { field, expected: text, isUnchanged: true };
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
-    // A page that hears of an empty field first may write the old text back a moment later, beside the new one, and some move
-    // the cursor a moment after the focus has come.
+  if (field instanceof HTMLInputElement) return { field, expected: text, keys: text.replace(/\s/g, " ") };
+  if (field instanceof HTMLTextAreaElement) {
     field.select();
     document.execCommand("insertText", false, text);
     return { field, expected: text };

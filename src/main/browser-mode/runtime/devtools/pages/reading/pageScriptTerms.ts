@@ -39,11 +39,13 @@ export interface PageActions {
   guardPress(): void;
   /** Where that point of what is pressed lies by now. */
   followed(point: Point): Point;
+  /** Selects what the prepared field holds. No key then goes anywhere else. */
+  guardKeys(): Promise<void>;
   /** The same for an Enter in the field that was filled last. */
   guardEnter(): void;
   /** Gives why the input was kept from the page, if it was. */
   endInput(): { refusal?: string };
-  /** Focuses the field, and fills in any but an editor. */
+  /** Focuses the field, and fills it in unless that takes keys or is an editor. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
   /** In the editor that was prepared. */
   selectChange(change: Change): Promise<void>;
