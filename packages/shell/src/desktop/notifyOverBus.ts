@@ -32,19 +32,15 @@ export async function notifyOverBus(
   const path = socketOf(env);
   if (!path) return undefined;
   const socket = connect(path);
-  const messages = exchange(socket, notification);
+  const messages = untilBroken(exchange(socket, notification));
   const timer = setTimeout(() => socket.destroy(), TIMEOUT_MS);
-  const id = await numberFrom(messages).catch(() => undefined);
+  const id = await numberFrom(messages);
   clearTimeout(timer);
   if (id === undefined) {
     socket.destroy();
     return undefined;
   }
-  const end = () => {
-    socket.destroy();
-    on("close");
-  };
-  untilClosed(messages, id, () => on("click")).then(end, end);
+  void untilClosed(messages, id, () => on("click")).then(() => on("close"));
   return () => void socket.write(closeNotification(id));
 }
 
@@ -70,6 +66,13 @@ async function untilClosed(messages: AsyncGenerator<Buffer>, id: number, onClick
 }
 
 const firstNumber = (message: Buffer) => message.readUInt32LE(message.length - message.readUInt32LE(4));
+
+/** A connection that fails has ended, too; a fault of who reads from it isn't caught here. */
+async function* untilBroken(messages: AsyncGenerator<Buffer>): AsyncGenerator<Buffer> {
+  try {
+    yield* messages;
+  } catch {}
+}
 
 async function* exchange(socket: Socket, notification: BusNotification): AsyncGenerator<Buffer> {
   const user = Buffer.from(String(process.getuid?.())).toString("hex");
