@@ -159,6 +159,22 @@ test.each<[errorCode: string, name: string, ...events: object[]]>([
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
 });
 
+test.each([
+  { message: 'model "gpt-6" is not accessible via the /chat/completions endpoint', code: "unsupported_api_for_model" },
+  { message: "The chatCompletion operation does not work with the specified model", code: "OperationNotSupported" },
+])("a model is asked at /responses when its gateway says $code", async (error) => {
+  const service = PLAYED_SERVICES.find(({ name }) => name === "OpenAI") as PlayedService;
+  const server = await startModelServer((request, reply) => {
+    if (request.path === "/v1/chat/completions") reply.refuse(400, { error });
+    else service.say(reply, { text: "Hello" }, request);
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { turnId } = await window.send("Hello");
+  await window.until("TURN_FINALIZED");
+  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Hello");
+});
+
 test("behind a gateway without /responses, such a model uses tools without thinking", async () => {
   const asked: [path: string, keepsForSession: boolean][] = [];
   const server = await startModelServer((request, reply) => {
