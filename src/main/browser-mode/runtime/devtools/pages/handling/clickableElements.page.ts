@@ -6,6 +6,7 @@ import { centreOf } from "../reading/centreOf.page.ts";
 import {
   controlsOnPage,
   DIALOG,
+  dialogInFront,
   isEditor,
   KEPT_FROM_USE,
   MODAL,
@@ -94,10 +95,10 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
   return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
 }
 
-/** It has the focus, or what has opened the list that has it: a press beside that closes it. */
+/** While a list is open, it is the one in which that was opened: a press beside a list only closes it. */
 function findDialog(): (element: Element) => boolean {
   const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
-  const dialog = (opener ?? document.activeElement)?.closest(DIALOG);
+  const dialog = opener ? opener.closest(DIALOG) : dialogInFront();
   if (!dialog) return () => false;
   const isModal = dialog.matches(MODAL);
   return (element) =>

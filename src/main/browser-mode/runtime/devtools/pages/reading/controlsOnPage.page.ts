@@ -41,6 +41,11 @@ export function showsHand(element: Element): boolean {
 
 const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer";
 
+/** The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. */
+export const dialogInFront = () =>
+  document.activeElement?.closest(DIALOG) ??
+  [...document.querySelectorAll(MODAL)].findLast((it) => it.checkVisibility({ visibilityProperty: true }));
+
 /** What a click there uses, such as the button around an icon. */
 export const controlOf = (element: Element) => element.closest(INTERACTIVE) ?? element;
 

@@ -1,7 +1,7 @@
 import { parentOf } from "#shared/shownTree.page.ts";
 import { innermostAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
-import { controlsOnPage, DIALOG, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
+import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
 
 type Direction = 1 | -1;
 
@@ -10,12 +10,11 @@ const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
 
 const middleOfWindow = () => innermostAt({ x: innerWidth / 2, y: innerHeight / 2 });
 
-/** The list that has the focus, or the dialog, unless it leaves the page to be used, as a calendar beside its field. */
+/** The list that has the focus, or the dialog in front, unless it leaves the page to be used, as a calendar beside its field. */
 function boxInFront(): Element | null | undefined {
-  const { activeElement: focused } = document;
-  const dialog = focused?.closest(DIALOG);
+  const dialog = dialogInFront();
   const isAlone = dialog?.matches(MODAL) || middleOfWindow()?.closest(KEPT_FROM_USE);
-  return focused?.closest("[role=listbox]") ?? (isAlone ? dialog : undefined);
+  return document.activeElement?.closest("[role=listbox]") ?? (isAlone ? dialog : undefined);
 }
 
 /** Within that box, and within the window. */
