@@ -3,7 +3,16 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { controlsOnPage, DIALOG, isEditor, OPENS_LIST, showsHand } from "../reading/controlsOnPage.page.ts";
+import {
+  controlsOnPage,
+  DIALOG,
+  dialogInFront,
+  isEditor,
+  KEPT_FROM_USE,
+  MODAL,
+  OPENS_LIST,
+  showsHand,
+} from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
@@ -86,15 +95,15 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
   return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
 }
 
-/** It has the focus, unless a list has, and says that nothing else can be used, or hides all else from screen readers. */
+/** While a list is open, it is the one in which that was opened: a press beside a list only closes it. */
 function findDialog(): (element: Element) => boolean {
   const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
-  const dialog = document.activeElement?.closest(DIALOG) ?? opener?.closest(DIALOG);
+  const dialog = opener ? opener.closest(DIALOG) : dialogInFront();
   if (!dialog) return () => false;
-  const isModal = dialog.matches("dialog:modal, [aria-modal=true]");
+  const isModal = dialog.matches(MODAL);
   return (element) =>
     (element.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
-    (isModal || element.closest("[aria-hidden=true], [inert]") !== null) &&
+    (isModal || element.closest(KEPT_FROM_USE) !== null) &&
     !freePointOf(element);
 }
 

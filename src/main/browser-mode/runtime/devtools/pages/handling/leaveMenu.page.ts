@@ -1,22 +1,41 @@
 import { freePointOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
 import { OPENS_LIST } from "../reading/controlsOnPage.page.ts";
+import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
+import { personHasTyped } from "../reading/whoTyped.page.ts";
 import delay from "./delay.page.ts";
+import { filledFields } from "./filledFields.page.ts";
+import { hasFocus } from "./typing.page.ts";
 
 const LIST = `[role=menu], [role=listbox], ${OPENS_LIST}[aria-expanded=true]`;
 const ESCAPE = { key: "Escape", code: "Escape", keyCode: 27, bubbles: true, cancelable: true, composed: true };
 const CLOSING_MS = 500;
 const PAUSE_MS = 50;
 
-/** While a menu, the list of a choice or a calendar is open, many pages keep the pointer and the focus from all else. */
+/**
+ * While a menu, the list of a choice or a calendar is open, many pages keep the pointer and the focus from all else. Others lie
+ * over what is below as long as their field has the focus.
+ */
 export async function leaveMenu(next: Element): Promise<void> {
   const { activeElement: focused } = document;
   const list = focused?.closest(LIST);
   if (list?.contains(next) || freePointOf(next)) return;
   next.scrollIntoView({ block: "center", behavior: "instant" });
-  if (freePointOf(next) || !(list || liesUnderClearSheet(next))) return;
-  focused?.dispatchEvent(new KeyboardEvent("keydown", ESCAPE));
+  if (freePointOf(next)) return;
+  if (list || liesUnderClearSheet(next)) focused?.dispatchEvent(new KeyboardEvent("keydown", ESCAPE));
+  else if (!leaveField()) return;
   for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);
+}
+
+/** Gives whether it was the agent's. */
+export function leaveField(): boolean {
+  const { activeElement } = document;
+  // Not where the person writes on.
+  const isAgents = [...filledFields()].some(
+    ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
+  );
+  if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
+  return isAgents;
 }
 
 /** It only catches the press that closes what is open. That under a dialog is dark. */

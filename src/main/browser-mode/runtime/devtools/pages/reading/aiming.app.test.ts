@@ -179,7 +179,7 @@ test("the days of a calendar and a row that opens can be pressed, and the page u
 test("a look tells what is fading in, and gives numbers only to what a dialog leaves free", async () => {
   const { ask } = await onForm(`<style>@keyframes fade { from { opacity: 0 } }</style><button>Export</button>
     <div style="position: fixed; inset: 0"><div role="dialog" aria-modal="true" style="animation: fade 1s steps(1)">
-      Refund 12.00? <button autofocus>Refund</button></div></div>`);
+      Refund 12.00? <button>Refund</button></div></div>`);
   const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };
   expect(await ask("browser_snapshot")).toMatchObject(look);
 });

@@ -14,6 +14,9 @@ export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
 export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
 export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
+/** It says that nothing else can be used. Others hide all else from screen readers. */
+export const MODAL = "dialog:modal, [aria-modal=true]";
+export const KEPT_FROM_USE = "[aria-hidden=true], [inert]";
 /** Of a menu or a choice. */
 export const OPENS_LIST = ":is([role=combobox], [aria-haspopup=true], [aria-haspopup=menu], [aria-haspopup=listbox])";
 
@@ -37,6 +40,11 @@ export function showsHand(element: Element): boolean {
 }
 
 const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer";
+
+/** The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. */
+export const dialogInFront = () =>
+  document.activeElement?.closest(DIALOG) ??
+  [...document.querySelectorAll(MODAL)].findLast((it) => it.checkVisibility({ visibilityProperty: true }));
 
 /** What a click there uses, such as the button around an icon. */
 export const controlOf = (element: Element) => element.closest(INTERACTIVE) ?? element;

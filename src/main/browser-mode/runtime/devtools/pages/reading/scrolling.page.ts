@@ -1,20 +1,26 @@
 import { parentOf } from "#shared/shownTree.page.ts";
 import { innermostAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
-import { controlsOnPage, DIALOG } from "./controlsOnPage.page.ts";
+import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
 
 type Direction = 1 | -1;
 
 const CUTTING = Symbol.for("korvane.cuttingBoxes");
 const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
 
-/** The list or dialog that has the focus. */
-const boxInFront = () => document.activeElement?.closest(`[role=listbox], ${DIALOG}`);
+const middleOfWindow = () => innermostAt({ x: innerWidth / 2, y: innerHeight / 2 });
 
-/** In the middle of that box, and in that of the window. */
+/** The list that has the focus, or the dialog in front, unless it leaves the page to be used, as a calendar beside its field. */
+function boxInFront(): Element | null | undefined {
+  const dialog = dialogInFront();
+  const isAlone = dialog?.matches(MODAL) || middleOfWindow()?.closest(KEPT_FROM_USE);
+  return document.activeElement?.closest("[role=listbox]") ?? (isAlone ? dialog : undefined);
+}
+
+/** Within that box, and within the window. */
 function middles(): (Element | null)[] {
-  const boxes = [boxInFront()?.getBoundingClientRect() ?? [], new DOMRect(0, 0, innerWidth, innerHeight)].flat();
-  return boxes.map((box) => innermostAt(centreOf(box)));
+  const box = boxInFront();
+  return [box ? innermostAt(centreOf(box.getBoundingClientRect())) : null, middleOfWindow()];
 }
 
 /** Around those, and around what lies beside the window. Nothing, where there are none. */
