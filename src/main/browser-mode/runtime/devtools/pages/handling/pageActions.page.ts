@@ -1,5 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { aimAt, freePointOf, innermostAt } from "../reading/aiming.page.ts";
+import { selectLetters } from "../reading/editorLines.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
@@ -9,11 +10,15 @@ import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scr
 import { textOf } from "../reading/textOf.page.ts";
 import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
+import delay from "./delay.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { leaveMenu } from "./leaveMenu.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
+
+const CLOSING_MS = 500;
+const PAUSE_MS = 50;
 
 export default {
   pressByScript,
@@ -39,14 +44,7 @@ export default {
     );
   },
 
-  leaveField() {
-    const { activeElement } = document;
-    // Not where the person writes on.
-    const isAgents = [...filledFields()].some(
-      ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
-    );
-    if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
-  },
+  leaveField,
 
   openHere(point, isFilledIn) {
     const link = innermostAt(point)?.closest<HTMLAnchorElement>("a[target=_blank i]");
@@ -69,6 +67,7 @@ export default {
 
   async aimAtElement(index) {
     const element = lookOf(index).find(index, true);
+    if (!freePointOf(element) && leaveField()) await untilFree(element);
     await leaveMenu(element);
     return aimAt(element, index);
   },
@@ -92,13 +91,21 @@ export default {
 
   followed: (point) => LastLook.latest?.followed(point) ?? point,
 
+  async guardKeys() {
+    const { filled } = LastLook.latest ?? {};
+    // Some pages move the cursor a moment after the focus has come.
+    await drawn();
+    if (filled instanceof HTMLInputElement) filled.select();
+    guardInput((target) => requireFocus(filled, target));
+  },
+
   guardEnter() {
     takeFocusOver();
     const { filled } = LastLook.latest ?? {};
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
       if (isClick) return;
-      if (!hasFocus(filled, target)) throw refusal("the focus has gone on");
+      requireFocus(filled, target);
       LastLook.latest?.requireNamed();
       requireKept(filled);
       if (filled) filledFields().delete(filled);
@@ -116,13 +123,21 @@ export default {
     await leaveMenu(element);
     takeFocusOver();
     try {
-      const { field, ...prepared } = await prepareField(element, index, text);
+      const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {
       followTyping().isAgents = false;
       throw refused;
     }
+  },
+
+  async selectChange(change) {
+    const { filled } = LastLook.latest ?? {};
+    // An editor may still draw what came before, and set the cursor. Then it has to hear of this.
+    await drawn();
+    if (filled) selectLetters(filled, change);
+    await drawn();
   },
 
   async readPreparedField(expected) {
@@ -162,6 +177,31 @@ export default {
     return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
+
+/** Gives whether it was the agent's. */
+function leaveField(): boolean {
+  const { activeElement } = document;
+  // Not where the person writes on.
+  const isAgents = [...filledFields()].some(
+    ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
+  );
+  if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
+  return isAgents;
+}
+
+/** A calendar lies over what is below as long as its field has the focus, and then goes slowly. */
+async function untilFree(element: Element): Promise<void> {
+  for (let waited = 0; waited < CLOSING_MS && !freePointOf(element); waited += PAUSE_MS) await delay(PAUSE_MS);
+}
+
+function requireFocus(field: Element | undefined, focused: EventTarget | null): void {
+  if (!hasFocus(field, focused)) throw refusal("the focus has gone on");
+}
+
+async function drawn(): Promise<void> {
+  await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);
+  await scheduler.postTask(() => {}, { priority: "background" });
+}
 
 /** Without a look at the page there is nothing to compare. */
 function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {

@@ -1,5 +1,4 @@
-import { selectChange } from "../reading/editorLines.page.ts";
-import { FORMATTED } from "../reading/elementState.page.ts";
+import { findChanges } from "../reading/editorLines.page.ts";
 import {
   isSameText,
   ROLES_WITHOUT_TEXT,
@@ -13,18 +12,12 @@ import delay from "./delay.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
-/** Until an editor has heard of what is selected. */
-const SELECTING_MS = 50;
 const LOCKED = ":disabled, input[readonly], textarea[readonly]";
 
 type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /** Gives also the field that got the focus. */
-export async function prepareField(
-  element: Element,
-  index: number,
-  text: string,
-): Promise<PreparedField & { field: Element }> {
+export function prepareField(element: Element, index: number, text: string): PreparedField & { field: Element } {
   const field = takesText(element) && takeFocus(element);
   if (!field) throw refusal(`elementIndex ${index} is not editable`);
   // Asked after the focus, which is when some login forms unlock their fields.
@@ -36,24 +29,15 @@ export async function prepareField(
   }
   // Some write a text in their own way, and would do so again with what they have made of it.
   if (shownTextOf(field) === text) return { field, expected: text, isUnchanged: true };
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
-    // A page that hears of an empty field first may write the old text back a moment later, beside the new one, and some move
-    // the cursor a moment after the focus has come.
+  if (field instanceof HTMLInputElement) return { field, expected: text, keys: text.replace(/\s/g, " ") };
+  if (field instanceof HTMLTextAreaElement) {
     field.select();
     document.execCommand("insertText", false, text);
     return { field, expected: text };
   }
-  const hasLooks = field.querySelector(FORMATTED) !== null;
-  if (!hasLooks) getSelection()?.selectAllChildren(field);
-  const typed = hasLooks ? selectChange(field, text) : text;
-  if (hasLooks) await delay(SELECTING_MS);
-  if (!typed.includes("\n") || [...field.children].some(isBlock)) return { field, expected: text, typed };
   // Where a paragraph is an editor of its own, the browser's way to begin another within it isn't saved.
-  for (const [at, line] of typed.split("\n").entries()) {
-    if (at > 0) document.execCommand("insertLineBreak");
-    if (line) document.execCommand("insertText", false, line);
-  }
-  return { field, expected: text };
+  const lineCommand = [...field.children].some(isBlock) ? "insertNewline" : "insertLineBreak";
+  return { field, expected: text, changes: findChanges(field, text), lineCommand };
 }
 
 const isBlock = (element: Element) => !/^(inline|contents|ruby)/.test(getComputedStyle(element).display);

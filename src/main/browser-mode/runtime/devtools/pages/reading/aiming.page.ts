@@ -15,6 +15,13 @@ export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):
  * label only names it, and behind it may be a cross that empties it.
  */
 export function shownPartOf(element: Element): Element {
+  // Some choices show what is chosen in a field that lets the pointer through to the box around it.
+  if (element.matches("input[readonly]") && getComputedStyle(element).pointerEvents === "none") {
+    const { parentElement: around, labels } = element as HTMLInputElement;
+    // Empty, it may have no height, and what is chosen has crosses that take it out.
+    const isFree = around?.clientHeight && !around.querySelector("button");
+    return (isFree ? around : labels?.[0]) || element;
+  }
   const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
   if (!element.matches(OFTEN_UNSEEN) || (offsetWidth > 1 && offsetHeight > 1)) return element;
   const { parentElement: around, nextElementSibling: behind } = element;
@@ -69,7 +76,7 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
   const shown = shownPartOf(element);
   return (
     (shown.matches("label") ? element : shown).contains(hit) ||
-    // Some choices show what is chosen in a field that lets the pointer through to the box around it.
+    // Through the field, where buttons stand beside it.
     (element.matches("input[readonly]") && hit === element.parentElement) ||
     showsChoiceOf(element, hit) ||
     hit.closest<HTMLLabelElement>("label, a[href], button, input, select, textarea")?.control === element
