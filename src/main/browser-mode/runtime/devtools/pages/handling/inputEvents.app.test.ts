@@ -72,6 +72,18 @@ test("a text goes into the field below a list of suggestions, and the dialog aro
   expect(await evaluate("street.value")).toBe("Main Street 1");
 });
 
+test("what the person types meanwhile doesn't come between the letters of a word", async () => {
+  const { ask, evaluate } = await onForm(`<input oninput="for (const end = Date.now() + 20; Date.now() < end; );">`);
+  await ask("browser_snapshot");
+  const { write } = await personAt(ask);
+  const value = () => evaluate("document.querySelector('input').value");
+  const typing = ask("browser_type", { elementIndex: 0, text: "anna@shop.test" }).catch(() => {});
+  await expect.poll(value, { interval: 1 }).not.toBe("");
+  await write("x");
+  await typing;
+  expect(await value()).toContain("anna@shop.test");
+});
+
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
     `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
