@@ -60,6 +60,30 @@ test("a price is typed key by key, as some pages only take it so, and no key goe
   ]);
 });
 
+test("a text goes into the field below a list of suggestions, and the dialog around both stays open", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div role="dialog" onkeydown="if (event.key === 'Escape') this.remove()" style="position: relative">
+    <input role="combobox" aria-expanded="true" onblur="list.hidden = true"><p><input id="street"></p>
+    <div id="list" role="listbox" style="position: absolute; inset: 25px 0 0; background: white"></div></div>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Bonn" });
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 1, text: "Main Street 1" });
+  expect(await evaluate("street.value")).toBe("Main Street 1");
+});
+
+test("what the person types meanwhile doesn't come between the letters of a word", async () => {
+  const { ask, evaluate } = await onForm(`<input oninput="for (const end = Date.now() + 20; Date.now() < end; );">`);
+  await ask("browser_snapshot");
+  const { write } = await personAt(ask);
+  const value = () => evaluate("document.querySelector('input').value");
+  const typing = ask("browser_type", { elementIndex: 0, text: "anna@shop.test" }).catch(() => {});
+  await expect.poll(value, { interval: 1 }).not.toBe("");
+  await write("x");
+  await typing;
+  expect(await value()).toContain("anna@shop.test");
+});
+
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
     `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,

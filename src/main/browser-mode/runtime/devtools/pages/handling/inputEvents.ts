@@ -179,14 +179,20 @@ export function typeInto(
   });
 }
 
+/** Word by word, so that nothing that the person types meanwhile comes between the letters. */
 async function pressKeys(connection: CdpConnection, sessionId: string, text: string): Promise<void> {
-  for (const key of text) {
-    const press = {
-      key,
-      windowsVirtualKeyCode: KEY_NUMBERS[key] ?? (/[a-z\d ]/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0),
-    };
-    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...press, text: key }, sessionId);
-    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...press }, sessionId);
+  for (const word of text.split(/(?<= )/)) {
+    const presses = [...word].flatMap((key) => {
+      const press = {
+        key,
+        windowsVirtualKeyCode: KEY_NUMBERS[key] ?? (/[a-z\d ]/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0),
+      };
+      return [
+        sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...press, text: key }, sessionId),
+        sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...press }, sessionId),
+      ];
+    });
+    await Promise.all(presses);
   }
 }
 

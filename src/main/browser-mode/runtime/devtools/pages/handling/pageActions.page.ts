@@ -115,8 +115,10 @@ export default {
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
-    await leaveMenu(element);
     takeFocusOver();
+    // Most lists close as it goes. The key that leaves the others would close many a dialog, too.
+    if (element instanceof HTMLElement) element.focus();
+    if (!hasFocus(element, document.activeElement)) await leaveMenu(element);
     try {
       const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;

@@ -183,3 +183,13 @@ test("a look tells what is fading in, and gives numbers only to what a dialog le
   const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };
   expect(await ask("browser_snapshot")).toMatchObject(look);
 });
+
+test("a field that lets the pointer through to the box around it is pressed where it stands, and no button beside it", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div style="display: flex; width: 500px" onclick="did.push(event.target.localName)">
+    <input readonly aria-label="Colour" style="pointer-events: none; width: 150px"><button style="flex: 1">Delete</button></div>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["div"]);
+});

@@ -20,7 +20,7 @@ export function shownPartOf(element: Element): Element {
     const { parentElement: around, labels } = element as HTMLInputElement;
     // Empty, it may have no height, and what is chosen has crosses that take it out.
     const isFree = around?.clientHeight && !around.querySelector("button");
-    return (!isFree && labels?.[0]) || around || element;
+    return (isFree ? around : labels?.[0]) || element;
   }
   const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
   if (!element.matches(OFTEN_UNSEEN) || (offsetWidth > 1 && offsetHeight > 1)) return element;
@@ -76,6 +76,8 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
   const shown = shownPartOf(element);
   return (
     (shown.matches("label") ? element : shown).contains(hit) ||
+    // Through the field, where buttons stand beside it.
+    (element.matches("input[readonly]") && hit === element.parentElement) ||
     showsChoiceOf(element, hit) ||
     hit.closest<HTMLLabelElement>("label, a[href], button, input, select, textarea")?.control === element
   );

@@ -49,11 +49,14 @@ function looseLabelOf(field: Element): string {
   return isAlone && label && !label.control ? label.textContent.replace(/\s+/g, " ").trim() : "";
 }
 
-/** Libraries call their pictures "lucide-trash" or "fa-trash", or say it in an attribute. */
+/** "lucide-trash" or "fa-trash", perhaps behind the library's own "fa-solid" or "icon-tabler". */
+const ICON = /\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon)-(?!(?:solid|regular|light|brands|fw|tabler)(?:\s|$))(\D[\w-]*)/;
+
+/** Libraries name their pictures in a class, or in an attribute. */
 function iconOf(button: Element): string {
   const classes = button.querySelector("svg, i, span")?.getAttribute("class") ?? "";
   const named = button.querySelector("[data-icon]")?.getAttribute("data-icon");
-  return named ?? /\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon)-(\D[\w-]*)/.exec(classes)?.[1] ?? "";
+  return named ?? ICON.exec(classes)?.[1] ?? "";
 }
 
 const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";

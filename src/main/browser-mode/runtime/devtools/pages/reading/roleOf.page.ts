@@ -2,6 +2,8 @@ import { isEditor } from "./controlsOnPage.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
 import { pageAddressOf } from "./pageScriptTerms.ts";
 
+/** What libraries read there makes of a link a button, such as one that deletes what its address shows. */
+const ACTS = "[data-method], [data-turbo-method], [data-confirm], [data-turbo-confirm]";
 const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", textarea: "textbox", select: "combobox" };
 
 export function roleOf(element: Element): string {
@@ -19,7 +21,7 @@ export function roleOf(element: Element): string {
 
 /** Otherwise the page does something of its own when it is pressed, such as to refund an order. */
 function leadsToPage(link: Element): boolean {
-  if (!(link instanceof HTMLAnchorElement) || !link.protocol.startsWith("http")) return false;
+  if (!(link instanceof HTMLAnchorElement) || !link.protocol.startsWith("http") || link.matches(ACTS)) return false;
   const address = pageAddressOf(link.href);
   // The present page's own address, written out, loads it anew.
   return address !== pageAddressOf(location.href) || (address === link.href && link.getAttribute("href") !== "");

@@ -661,12 +661,13 @@ test("what only opens or shows something says so, and what is for searching, but
   const { ask, evaluate } =
     await onForm(`<nav><button>Next page</button></nav><button aria-haspopup="menu">More</button>
     <button aria-expanded="false">Details</button><input type="search"><button>Delete</button><button aria-haspopup="false">Ship</button>
-    <details><summary>Address <button>Edit</button></summary></details><a role="button" href="/orders/17">#17</a>`);
+    <details><summary>Address <button>Edit</button></summary></details><p><a role="button" href="/orders/17">#17</a>
+    <a role="button" href="/orders/17" data-method="delete">Delete</a></p>`);
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
-  const shown = [0, 1, 2, 3, 4, 5, 6, 7].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
+  const shown = [0, 1, 2, 3, 4, 5, 6, 7, 8].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
   const nothing = Array(3).fill(undefined);
-  expect(await Promise.all(shown)).toEqual(["page", "part", "part", "search", ...nothing, "page"]);
+  expect(await Promise.all(shown)).toEqual(["page", "part", "part", "search", ...nothing, "page", undefined]);
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
