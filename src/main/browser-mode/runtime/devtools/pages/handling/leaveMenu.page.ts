@@ -4,6 +4,8 @@ import { DIALOG } from "../recognising/recognise.page.ts";
 import delay from "./delay.page.ts";
 
 const MENU = ":is([role=menu], [role=listbox]):not([role=dialog] *, dialog *)";
+/** Some libraries call the box around a list a dialog, but still say what has opened it. */
+const OPENER = ":is([aria-haspopup=menu], [aria-haspopup=listbox])[aria-expanded=true]:not([role=dialog] *, dialog *)";
 const PRESS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click"];
 const CLOSING_MS = 500;
 const PAUSE_MS = 50;
@@ -25,7 +27,8 @@ export async function leaveMenu(next: Element): Promise<void> {
   if (!sheet || !isShut || sheet.parentElement?.querySelector(DIALOG)) return;
   const isOpen = (menu: Element) => menu.checkVisibility() && getComputedStyle(menu).pointerEvents !== "none";
   const menus = [...document.querySelectorAll(MENU)].filter(isOpen);
-  if (!menus.some((it) => sheet.compareDocumentPosition(it) & Node.DOCUMENT_POSITION_FOLLOWING)) return;
+  const isOver = menus.some((it) => sheet.compareDocumentPosition(it) & Node.DOCUMENT_POSITION_FOLLOWING);
+  if (!isOver && !document.querySelector(OPENER)) return;
   const place = { clientX: beside.x, clientY: beside.y, pointerType: "mouse", bubbles: true };
   for (const type of PRESS) sheet.dispatchEvent(new PointerEvent(type, place));
   for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);

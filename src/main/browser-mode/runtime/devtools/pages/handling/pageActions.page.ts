@@ -67,9 +67,14 @@ export default {
 
   async aimAtElement(index) {
     const element = lookOf(index).find(index, true);
-    if (!freePointOf(element) && leaveField()) await untilFree(element);
     await leaveMenu(element);
-    return aimAt(element, index);
+    try {
+      return aimAt(element, index);
+    } catch (covered) {
+      if (!leaveField()) throw covered;
+      await untilFree(element);
+      return aimAt(element, index);
+    }
   },
 
   aimAtPoint(point) {
