@@ -8,7 +8,7 @@ const EVENTS = [...BEGINNINGS, "mousedown", "pointerup", "mouseup", ...ENDS, "ke
 
 interface Guard {
   refusal?: string;
-  /** Until its click comes. */
+  /** Until the button goes up there, or its click comes. */
   pressed?: EventTarget | null;
   listening: AbortController;
 }
@@ -21,7 +21,10 @@ export function guardInput(check: (target: EventTarget | null, isEnd: boolean) =
   const judge = (event: Event) => {
     if (!event.isTrusted && !isOurPress(event)) return;
     if (event.type === "pointerdown") guard.pressed = event.target;
-    if (ENDS.includes(event.type)) guard.pressed = undefined;
+    // Many choices take an option as the button goes up, and are gone by the click.
+    if (ENDS.includes(event.type) || (event.type === "pointerup" && event.target === guard.pressed)) {
+      guard.pressed = undefined;
+    }
     try {
       if (!guard.refusal && [...BEGINNINGS, ...ENDS].includes(event.type))
         check(event.target, ENDS.includes(event.type));

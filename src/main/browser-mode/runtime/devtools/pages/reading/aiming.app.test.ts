@@ -143,11 +143,13 @@ test("one of the suggestions that a page draws itself can be chosen", async () =
   expect(await evaluate("[brand.value, offers.isConnected]")).toEqual(["Brand 9", false]);
 });
 
-test("an open menu that keeps the pointer from all else is left first, and what it opens under isn't told as moved", async () => {
-  const { ask, evaluate } =
-    await onForm(`<style>.open { pointer-events: none } .open div { pointer-events: auto }</style>
+test.each(["group", "dialog"])(
+  "an open menu in a %s that keeps the pointer from all else is left first, and what it opens under isn't told as moved",
+  async (role) => {
+    const { ask, evaluate } =
+      await onForm(`<style>.open { pointer-events: none } .open div { pointer-events: auto }</style>
     <button aria-haspopup="menu" onpointerdown="show(true)">More</button> <button onclick="did.push('Ship')">Ship</button>
-    <div role="menu" hidden style="position: fixed; inset: 0 auto auto 0"><button onclick="did.push('Delete')">Delete</button></div>
+    <div role="${role}" hidden style="position: fixed; inset: 0 auto auto 0"><p role="menu"><button onclick="did.push('Delete')">Delete</button></p></div>
     <script>did = []
       const [more, , menu] = document.body.querySelectorAll("button, div");
       show = (isOpen) => {
@@ -157,10 +159,33 @@ test("an open menu that keeps the pointer from all else is left first, and what 
       };
       addEventListener("keydown", ({ key }) => key === "Escape" && show(false));
     </script>`);
+    await ask("browser_snapshot");
+    await ask("browser_click", { elementIndex: 0 });
+    await ask("browser_click", { elementIndex: 1 });
+    expect(await evaluate("did")).toEqual(["Ship"]);
+  },
+);
+
+test("a choice beside crosses opens by its label, and takes an option as the button goes up or from a mere list", async () => {
+  const { ask, evaluate } =
+    await onForm(`<label for="tags">Tags</label><div><button onclick="did.push('taken out')">New ×</button>
+    <input id="tags" role="combobox" readonly style="pointer-events: none" onclick="options.hidden = false"></div>
+    <div id="options" hidden><p role="listitem" tabindex="-2" onpointerup="did.push('Sale'), options.remove()">Sale</p></div><script>did = []</script>`);
+  for (const name of ["Tags", "Sale"]) {
+    const { elements } = Object(await ask("browser_snapshot"));
+    await ask("browser_click", { elementIndex: elements.findIndex((it: { name: string }) => it.name === name) });
+  }
+  expect(await evaluate("did")).toEqual(["Sale"]);
+});
+
+test("the calendar of the field that was filled in closes before what it covers is pressed", async () => {
+  const { ask, evaluate } =
+    await onForm(`<input onfocus="days.hidden = false" onblur="setTimeout(() => (days.hidden = true), 100)">
+    <p id="days" hidden style="position: fixed; inset: 40px 0 0; background: white">1 2 3</p><p><button onclick="document.title = 'saved'">Save</button></p>`);
   await ask("browser_snapshot");
-  await ask("browser_click", { elementIndex: 0 });
+  await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
   await ask("browser_click", { elementIndex: 1 });
-  expect(await evaluate("did")).toEqual(["Ship"]);
+  expect(await evaluate("document.title")).toBe("saved");
 });
 
 test("the days of a calendar and a row that opens can be pressed, and the page under the calendar's clear sheet, too", async () => {

@@ -11,23 +11,27 @@ export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):
 
 /**
  * Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label, or
- * what is drawn right behind such a box, or else around it, where no other control is. A choice is what is around it: its
- * label only names it, and behind it may be a cross that empties it.
+ * what is drawn right behind such a box, or else around it, where no other control is. A choice is first what is around it:
+ * its label may only name it, and behind it may be a cross that empties it.
  */
 export function shownPartOf(element: Element): Element {
+  const isChoice = element.matches(CHOICE);
   // Some choices show what is chosen in a field that lets the pointer through to the box around it.
-  if (element.matches("input[readonly]") && getComputedStyle(element).pointerEvents === "none") {
-    const { parentElement: around, labels } = element as HTMLInputElement;
-    // Empty, it may have no height, and what is chosen has crosses that take it out.
-    const isFree = around?.clientHeight && !around.querySelector("button");
-    return (isFree ? around : labels?.[0]) || element;
-  }
-  const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
-  if (!element.matches(OFTEN_UNSEEN) || (offsetWidth > 1 && offsetHeight > 1)) return element;
+  const isThrough = element.matches("input[readonly]") && getComputedStyle(element).pointerEvents === "none";
+  if (!isThrough && (!element.matches(OFTEN_UNSEEN) || hasSize(element))) return element;
   const { parentElement: around, nextElementSibling: behind } = element;
+  const { labels } = element as HTMLInputElement;
   const isAlone = around?.querySelectorAll(INTERACTIVE).length === 1;
-  if (element.matches(CHOICE)) return (isAlone && around) || element;
-  return labels?.[0] ?? ((isAlone && (behind ?? around)) || element);
+  if (!isThrough && !isChoice) return labels?.[0] ?? ((isAlone && (behind ?? around)) || element);
+  // Beside what is chosen there may be crosses that take it out.
+  const isFree = isAlone && around && hasSize(around);
+  return (isFree ? around : labels?.[0]) || element;
+}
+
+function hasSize(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  const { offsetWidth, offsetHeight } = element as HTMLElement;
+  return Math.min(width, height, offsetWidth, offsetHeight) > 1;
 }
 
 /** A point at which a click reaches the element, which is scrolled into view if need be. */

@@ -4,7 +4,7 @@ const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch
 export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
 /** Of lists that a page draws itself. The roles of their options may stand in a copy for screen readers. */
 const DRAWN_OPTIONS =
-  "[role=menuitemcheckbox], div:is([aria-selected], [aria-disabled]):not([role], :has(a, button, input, select, textarea, [role]))";
+  "[role=menuitemcheckbox], [role=listitem][tabindex], div:is([aria-selected], [aria-disabled]):not([role], :has(a, button, input, select, textarea, [role]))";
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}`;
 /** They may save at once what is ticked. */
 const TICKED = "[type=checkbox], [type=radio], [aria-checked]";

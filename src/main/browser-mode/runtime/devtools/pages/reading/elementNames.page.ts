@@ -49,14 +49,13 @@ function looseLabelOf(field: Element): string {
   return isAlone && label && !label.control ? label.textContent.replace(/\s+/g, " ").trim() : "";
 }
 
-/** "lucide-trash" or "fa-trash", perhaps behind the library's own "fa-solid" or "icon-tabler". */
-const ICON = /\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon)-(?!(?:solid|regular|light|brands|fw|tabler)(?:\s|$))(\D[\w-]*)/;
-
-/** Libraries name their pictures in a class, or in an attribute. */
+/** Libraries call their pictures "lucide-trash" or "fa-solid fa-trash", or say it beside. No word of that is left out. */
 function iconOf(button: Element): string {
-  const classes = button.querySelector("svg, i, span")?.getAttribute("class") ?? "";
+  const title = button.querySelector("svg title")?.textContent.trim();
   const named = button.querySelector("[data-icon]")?.getAttribute("data-icon");
-  return named ?? ICON.exec(classes)?.[1] ?? "";
+  const classes = Array.from(button.querySelectorAll("svg, i, span"), (it) => it.getAttribute("class")).join(" ");
+  const words = classes.matchAll(/\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon|glyphicon)-(\D[\w-]*)/g);
+  return title || named || Array.from(words, ([, word]) => word).join(" ");
 }
 
 const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";

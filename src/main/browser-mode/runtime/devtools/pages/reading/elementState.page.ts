@@ -1,6 +1,7 @@
 import type { ElementState } from "@korvane/protocol";
 import { isEditor } from "./controlsOnPage.page.ts";
 import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
+import { textOf } from "./textOf.page.ts";
 
 /** Of an editor: more than paragraphs. */
 const FORMATTED = ":not(p, div, span, br)";
@@ -23,7 +24,7 @@ export function stateOf(element: Element, name: string): ElementState {
   // Of a choice that the page draws itself, its text.
   const isDrawnChoice = element.matches("[role=combobox]:not(input)");
   const isField = element.matches(VALUE_FIELD) || isEditor(element);
-  const value = isField ? shownTextOf(element).trim() : isDrawnChoice ? (element.textContent ?? "").trim() : "";
+  const value = isField ? shownTextOf(element).trim() : isDrawnChoice ? textOf(element, "name") : "";
   return { state: state || undefined, value: value === name.trim() ? undefined : value || undefined };
 }
 
