@@ -35,29 +35,37 @@ test("selects, dates, times and numbers take the text as their value, or stay as
 });
 
 test("a text replaces the old one where the page would write that back, and is heard by what waits for a key", async () => {
-  const { ask, evaluate } = await onForm(`<script>did = []</script>
-    <input value="Mia" oninput="if (!this.value) setTimeout(() => (this.value += 'Mia'))" onkeyup="did.push(this.value)">
+  const { ask, evaluate } =
+    await onForm(`<input onblur="setTimeout(() => (customer.value = 'Mia'), 20)"><script>did = []</script>
+    <input id="customer" oninput="if (!this.value) setTimeout(() => (this.value += 'Mia'))" onkeyup="did.push(event.key, this.value)">
     <select multiple><option selected>General<option>Retailer<option>Boots, socks</select>`);
   await ask("browser_snapshot");
-  const texts = ["Anna", "General, Retailer", "Boots, socks"];
+  const texts = ["18:00", "Anna", "General, Retailer", "Boots, socks"];
   for (const [index, text] of texts.entries()) {
-    const elementIndex = Math.min(index, 1);
+    const elementIndex = Math.min(index, 2);
     expect(await ask("browser_type", { elementIndex, text })).toMatchObject({ value: text });
   }
-  expect(await evaluate("did")).toEqual(["Anna"]);
+  expect(await evaluate("did")).toEqual(["a", "Anna"]);
 });
 
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
-    `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li>Oak</li><li>20 cm</li></ul></div>`,
+    `<div contenteditable><i role="button" contenteditable="false">Drag</i><p>A <b>hand-made</b> pot 🎉</p><p>\u200b</p> <ul><li>Oak</li><li>20 cm</li></ul></div>`,
   );
   await ask("browser_snapshot");
-  for (const text of ["A hand-made pot 🎁\nOak\n20 cm", "A hand-made pot 🎁\nOak\n20 cm high\nNew"]) {
+  for (const text of ["A hand-made pot 🎁\n\nOak\n20 cm", "A hand-made pot 🎁\n\nOak\n20 cm high\nNew"]) {
     await ask("browser_type", { elementIndex: 0, text });
   }
-  expect(await evaluate("document.querySelector('div').innerHTML")).toBe(
-    "<p>A <b>hand-made</b> pot 🎁</p> <ul><li>Oak</li><li>20 cm high</li><li>New</li></ul>",
+  expect(await evaluate("document.querySelector('div').innerHTML.split('</i>')[1]")).toBe(
+    "<p>A <b>hand-made</b> pot 🎁</p><p>\u200b</p> <ul><li>Oak</li><li>20 cm high</li><li>New</li></ul>",
   );
+});
+
+test("what is chosen as the button comes up, and is gone by the click, isn't told as failed", async () => {
+  const { ask, evaluate } = await onForm(`<ul><li role="option" onpointerup="this.remove()">Garden</li></ul>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("document.querySelector('li')")).toBeNull();
 });
 
 test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {

@@ -8,8 +8,10 @@ const EVENTS = [...BEGINNINGS, "mousedown", "pointerup", "mouseup", ...ENDS, "ke
 
 interface Guard {
   refusal?: string;
-  /** Until its click comes. */
+  /** What the button went down on. */
   pressed?: EventTarget | null;
+  /** It has come up there, too, or clicked. */
+  isOver?: boolean;
   listening: AbortController;
 }
 
@@ -20,8 +22,10 @@ export function guardInput(check: (target: EventTarget | null, isEnd: boolean) =
   Reflect.set(document, KEY, guard);
   const judge = (event: Event) => {
     if (!event.isTrusted && !isOurPress(event)) return;
-    if (event.type === "pointerdown") guard.pressed = event.target;
-    if (ENDS.includes(event.type)) guard.pressed = undefined;
+    if (event.type === "pointerdown") Object.assign(guard, { pressed: event.target, isOver: false });
+    // Many choices are made as the button comes up, and have gone by the click.
+    if (ENDS.includes(event.type) && !guard.refusal && guard.isOver && isGone(guard)) return;
+    guard.isOver ||= ENDS.includes(event.type) || (event.type === "pointerup" && event.target === guard.pressed);
     try {
       if (!guard.refusal && [...BEGINNINGS, ...ENDS].includes(event.type))
         check(event.target, ENDS.includes(event.type));
@@ -40,10 +44,8 @@ export function endGuard(): string | undefined {
   const guard: Guard | undefined = Reflect.get(document, KEY);
   guard?.listening.abort();
   Reflect.deleteProperty(document, KEY);
-  const isGone = guard?.pressed instanceof Element && !guard.pressed.isConnected;
-  const advice = "take a new look before you repeat it";
-  return (
-    guard?.refusal ??
-    (isGone ? `the page drew this anew under the press, so no click may have come of it; ${advice}` : undefined)
-  );
+  if (guard?.refusal || !guard || guard.isOver || !isGone(guard)) return guard?.refusal;
+  return "the page drew this anew under the press, so no click may have come of it; take a new look before you repeat it";
 }
+
+const isGone = ({ pressed }: Guard) => pressed instanceof Element && !pressed.isConnected;

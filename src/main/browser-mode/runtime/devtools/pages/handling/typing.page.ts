@@ -15,6 +15,8 @@ import delay from "./delay.page.ts";
 const SECOND_THOUGHTS_MS = 150;
 /** Until an editor has heard of what is selected. */
 const SELECTING_MS = 50;
+/** A page that keeps what the field before holds as it is left may then write the others anew. */
+const LEAVING_MS = 50;
 const LOCKED = ":disabled, input[readonly], textarea[readonly]";
 
 type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -26,6 +28,7 @@ export async function prepareField(
   text: string,
 ): Promise<PreparedField & { field: Element }> {
   const field = takesText(element) && takeFocus(element);
+  await delay(LEAVING_MS);
   if (!field) throw refusal(`elementIndex ${index} is not editable`);
   // Asked after the focus, which is when some login forms unlock their fields.
   if (element.matches(LOCKED)) throw refusal(`elementIndex ${index} is not editable`);
@@ -60,7 +63,8 @@ const isBlock = (element: Element) => !/^(inline|contents|ruby)/.test(getCompute
 
 export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
   // A text that comes as a whole brings no keys, and many pages search, filter or calculate after one.
-  field?.dispatchEvent(new KeyboardEvent("keyup", { key: "Unidentified", bubbles: true, composed: true }));
+  const key = expected.at(-1) ?? "Backspace";
+  field?.dispatchEvent(new KeyboardEvent("keyup", { key, bubbles: true, composed: true }));
   await delay(SECOND_THOUGHTS_MS);
   const value = field?.isConnected ? shownTextOf(field) : "";
   if (field instanceof HTMLInputElement && field.type === "password") return { isExpected: value === expected };

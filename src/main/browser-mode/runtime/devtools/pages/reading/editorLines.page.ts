@@ -44,10 +44,13 @@ function lettersIn(editor: Element): Letter[] {
   };
   const read = (element: Element) => {
     const { display, whiteSpaceCollapse } = getComputedStyle(element);
-    if (display === "none") return;
+    // Beside each paragraph, many editors have one for dragging it.
+    if (display === "none" || element.matches("button, [role=button]")) return;
     const isBlock = !/^(inline|contents|ruby)/.test(display);
     if (isBlock) endLine();
-    const [parts, blank] = whiteSpaceCollapse === "collapse" ? [/[ \t\n]+|./gsu, " "] : [/./gsu, "$&"];
+    // Many editors keep an unseen letter in an empty line.
+    const [parts, blank] =
+      whiteSpaceCollapse === "collapse" ? [/[ \t\n]+|[^\u200b\ufeff]/gu, " "] : [/[^\u200b\ufeff]/gu, "$&"];
     for (const [at, node] of element.childNodes.entries()) {
       if (node instanceof HTMLBRElement) {
         if (!hasContent) end = [element, at];
