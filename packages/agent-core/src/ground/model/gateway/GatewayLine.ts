@@ -5,7 +5,7 @@ import { fetchPatiently, isOnThisComputer } from "../../surroundings/fetchPatien
 import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
 import { messagesWire } from "./messagesWire.ts";
-import { answerOn, type CompletionRequest } from "./OwnWire.ts";
+import { answerOn, type CompletionRequest, type OwnWire } from "./OwnWire.ts";
 import { responsesWire } from "./responsesWire.ts";
 
 /** A model may think for long, and an answer may stream for longer. Only silence ends it. */
@@ -21,9 +21,15 @@ export class GatewayLine {
     private readonly cloud: Pick<CloudClient, "fetch">,
   ) {}
 
+  /** Undefined for a model that is asked for completions, as most are. */
+  ownWireOf({ usesTools }: ModelHabits): OwnWire | undefined {
+    if (isAnthropic(this.ai.address)) return messagesWire;
+    return usesTools === "at /responses" ? responsesWire : undefined;
+  }
+
   /** The answer as a streamed completion, whatever the service speaks. */
   ask(request: CompletionRequest, signal: AbortSignal, habits: ModelHabits): AsyncIterable<string> {
-    const wire = isAnthropic(this.ai.address) ? messagesWire : habits.isAtResponses && responsesWire;
+    const wire = this.ownWireOf(habits);
     if (!wire) return this.read("/chat/completions", { ...request, stream: true }, signal);
     return answerOn(wire, this.read(wire.path, wire.bodyOf(request, habits.takesField), signal));
   }

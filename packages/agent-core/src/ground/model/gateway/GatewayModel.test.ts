@@ -307,6 +307,12 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     (reply) =>
       reply.refuse(403, { error: { message: "The request failed because your account has an overdue balance." } }),
   ],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(400, { error: "You have reached your specified API usage limits." })],
+  [
+    "USER_TENANT_MODEL_UNAVAILABLE",
+    1,
+    (it) => it.refuse(400, { error: "Your organization must be verified to use it." }),
+  ],
   ["MODEL_UNAUTHORIZED", 1, refusingWithin200(1004, "login fail: Please carry the API secret key")],
   ["MODEL_RATE_LIMITED", 6, refusingWithin200(1002, "rate limit exceeded(RPM)")],
   ["MODEL_LOADING", 11, (reply) => reply.refuse(503, { error: { message: "Loading model", code: 503 } })],
@@ -317,6 +323,16 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
   expect(asked).toHaveLength(requests);
   expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
+});
+
+test("Claude behind a gateway is asked to keep what it reads, unless the gateway refuses that", async () => {
+  const refusal = { error: { message: "Unrecognized key: 'cache_control'" } };
+  const { asked, window } = await agentAsking([(reply) => reply.refuse(400, refusal), (reply) => reply.say("Hi")], {
+    key: "sk-own",
+    model: "anthropic/claude-x",
+  });
+  await window.run("Hello");
+  expect(asked.map((request) => "cache_control" in request)).toEqual([true, false]);
 });
 
 const TOO_LONG = "This model's maximum context length is 8192 tokens.";

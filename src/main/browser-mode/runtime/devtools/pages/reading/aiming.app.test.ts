@@ -155,7 +155,7 @@ test("an open menu that keeps the pointer from all else is left first, and what 
         more.ariaExpanded = isOpen;
         menu.hidden = !isOpen;
       };
-      addEventListener("pointerdown", ({ target }) => target === document.documentElement && show(false));
+      addEventListener("keydown", ({ key }) => key === "Escape" && show(false));
     </script>`);
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 0 });
@@ -166,7 +166,7 @@ test("an open menu that keeps the pointer from all else is left first, and what 
 test("a look tells what is fading in, and gives numbers only to what a dialog leaves free", async () => {
   const { ask } = await onForm(`<style>@keyframes fade { from { opacity: 0 } }</style><button>Export</button>
     <div style="position: fixed; inset: 0"><div role="dialog" aria-modal="true" style="animation: fade 1s steps(1)">
-      Refund 12.00? <button>Refund</button></div></div>`);
+      Refund 12.00? <button autofocus>Refund</button></div></div>`);
   const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };
   expect(await ask("browser_snapshot")).toMatchObject(look);
 });

@@ -11,6 +11,9 @@ export const CHOICES = `${TICKED}, [role=option], select`;
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
 export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
+export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
+/** Of a menu or a choice. */
+export const OPENS_LIST = ":is([role=combobox], [aria-haspopup=true], [aria-haspopup=menu], [aria-haspopup=listbox])";
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
