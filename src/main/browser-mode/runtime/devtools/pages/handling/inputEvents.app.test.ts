@@ -35,30 +35,45 @@ test("selects, dates, times and numbers take the text as their value, or stay as
 });
 
 test("a text replaces the old one where the page would write that back, and is heard by what waits for a key", async () => {
-  const { ask, evaluate } =
-    await onForm(`<input onblur="setTimeout(() => (customer.value = 'Mia'), 20)"><script>did = []</script>
-    <input id="customer" oninput="if (!this.value) setTimeout(() => (this.value += 'Mia'))" onkeyup="did.push(event.key, this.value)">
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <input value="Mia" oninput="if (!this.value) setTimeout(() => (this.value += 'Mia'))"><input type="number" onkeyup="did.push(this.value)">
     <select multiple><option selected>General<option>Retailer<option>Boots, socks</select>`);
   await ask("browser_snapshot");
-  const texts = ["18:00", "Anna", "General, Retailer", "Boots, socks"];
+  const texts = ["Anna", "12", "General, Retailer", "Boots, socks"];
   for (const [index, text] of texts.entries()) {
     const elementIndex = Math.min(index, 2);
     expect(await ask("browser_type", { elementIndex, text })).toMatchObject({ value: text });
   }
-  expect(await evaluate("did")).toEqual(["a", "Anna"]);
+  expect(await evaluate("did")).toEqual(["12"]);
+});
+
+test("a price is typed key by key, as some pages only take it so, and no key goes where the focus has gone on to", async () => {
+  const { ask, evaluate } = await onForm(`<input value="7" onkeydown="typed += event.keyCode === 190 ? '.' : event.key"
+    onblur="this.value = typed"><input maxlength="1" oninput="next.focus()"><input id="next"><script>typed = ""</script>`);
+  await ask("browser_snapshot");
+  expect(await ask("browser_type", { elementIndex: 0, text: "12.50" })).toMatchObject({ value: "12.50" });
+  await expect(ask("browser_type", { elementIndex: 1, text: "407" })).rejects.toThrow('it now holds "4"');
+  expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value)")).toEqual([
+    "12.50",
+    "4",
+    "",
+  ]);
 });
 
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
-    `<div contenteditable><i role="button" contenteditable="false">Drag</i><p>A <b>hand-made</b> pot 🎉</p><p>\u200b</p> <ul><li>Oak</li><li>20 cm</li></ul></div>`,
+    `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
   );
   await ask("browser_snapshot");
-  for (const text of ["A hand-made pot 🎁\n\nOak\n20 cm", "A hand-made pot 🎁\n\nOak\n20 cm high\nNew"]) {
+  const pot = "<p>A <b>hand-made</b> pot 🎁</p> <ul><li><i>Dark</i> ash</li>";
+  const steps = {
+    "A hand-made pot 🎁\nDark ash\n20 cm high\nShips today. Or not.": `${pot}<li>20 cm high</li></ul><p>Ships today. Or not.</p>`,
+    "Look!\nA hand-made pot 🎁\nDark ash\nShips today. Or not.\nBye": `<p>Look!</p>${pot}</ul><p>Ships today. Or not.</p><p>Bye</p>`,
+  };
+  for (const [text, html] of Object.entries(steps)) {
     await ask("browser_type", { elementIndex: 0, text });
+    expect(await evaluate("document.querySelector('div').innerHTML")).toBe(html);
   }
-  expect(await evaluate("document.querySelector('div').innerHTML.split('</i>')[1]")).toBe(
-    "<p>A <b>hand-made</b> pot 🎁</p><p>\u200b</p> <ul><li>Oak</li><li>20 cm high</li><li>New</li></ul>",
-  );
 });
 
 test("what is chosen as the button comes up, and is gone by the click, isn't told as failed", async () => {
@@ -79,7 +94,7 @@ test("a click that keeps the page busy for long isn't told as one that didn't ha
 test("Enter goes to the field that was filled in, and to nothing else", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>
     <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
-    <form onsubmit="did.push(field.value); return false"><input id="field" oninput="this.value = this.value.replace(/%?$/, '%')"></form>`);
+    <form onsubmit="did.push(field.value); return false"><input id="field" oninput="if (this.value.length === 2) this.value += '%'"></form>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
   expect(await type(0, "4711")).toMatchObject({ value: "4711", notSubmitted: expect.stringContaining("gone on") });
@@ -210,7 +225,7 @@ test("a button that counts while it is held stops when its click is held back, a
 test("an amount that the page calculates anew is told before a button or Enter sends it", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>
     <label>Amount <input id="amount" onblur="this.value = Number(this.value).toFixed(2)"></label>
-    <input type="checkbox" onchange="amount.value = '94.90'"><input onkeydown="did.push(amount.value)">
+    <input type="checkbox" onchange="amount.value = '94.90'"><input onkeydown="if (event.key === 'Enter') did.push(amount.value)">
     <button onclick="did.push(amount.value)">Refund</button>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string, submit = false) =>

@@ -5,6 +5,7 @@ import { type CdpFields, readRecord } from "../../connection/cdpFields.ts";
 import { evaluateInSession } from "../../connection/evaluateInSession.ts";
 import { withPageSession } from "../../targets/sessions.ts";
 import {
+  type Change,
   EndedInputAnswer,
   FieldContentAnswer,
   type Point,
@@ -16,6 +17,8 @@ import { pageActionScript } from "./pageScripts.ts";
 export type MouseButton = NonNullable<BrowserParams<"browser_click">["button"]>;
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
+/** Older pages know a key by its number. That of a letter or digit is its own. */
+const KEY_NUMBERS: Partial<Record<string, number>> = { ",": 188, "-": 189, ".": 190 };
 const MAX_TOLD_LENGTH = 500;
 
 /** Something that the agent does in a page. A dialog may come before it. */
@@ -51,7 +54,7 @@ export function sendClicksAtAim(
 async function guarded(
   connection: CdpConnection,
   sessionId: string,
-  guard: "guardPress" | "guardEnter",
+  guard: "guardPress" | "guardKeys" | "guardEnter",
   act: Act,
   input: () => Promise<void>,
 ): Promise<string | undefined> {
@@ -143,7 +146,12 @@ export function typeInto(
       await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
     );
     requireWay(act);
-    if (field.typed) await connection.send("Input.insertText", { text: field.typed }, sessionId);
+    const { keys } = field;
+    if (keys) await guarded(connection, sessionId, "guardKeys", act, () => pressKeys(connection, sessionId, keys));
+    for (const change of field.changes ?? []) {
+      await evaluate(pageActionScript("selectChange", change));
+      await typeOver(connection, sessionId, change, field.lineCommand);
+    }
     const content = readRecord(
       FieldContentAnswer,
       await evaluate(pageActionScript("readPreparedField", field.expected)),
@@ -169,6 +177,36 @@ export function typeInto(
       notSubmitted: refused ? `Enter was not pressed: ${refused}` : undefined,
     };
   });
+}
+
+async function pressKeys(connection: CdpConnection, sessionId: string, text: string): Promise<void> {
+  for (const key of text) {
+    const press = {
+      key,
+      windowsVirtualKeyCode: KEY_NUMBERS[key] ?? (/[a-z\d ]/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0),
+    };
+    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...press, text: key }, sessionId);
+    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...press }, sessionId);
+  }
+}
+
+/** By the browser's own commands, which every editor knows. None of them is a key: an Enter would send many a message. */
+async function typeOver(
+  connection: CdpConnection,
+  sessionId: string,
+  { from, to, text }: Change,
+  lineCommand = "insertNewline",
+): Promise<void> {
+  const command = async (name: string) => {
+    const key = { key: "Unidentified" };
+    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...key, commands: [name] }, sessionId);
+    await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...key }, sessionId);
+  };
+  if (from < to && (text === "" || text.startsWith("\n"))) await command("deleteBackward");
+  for (const [at, line] of text.split("\n").entries()) {
+    if (at > 0) await command(lineCommand);
+    if (line) await connection.send("Input.insertText", { text: line }, sessionId);
+  }
 }
 
 async function pressEnter(connection: CdpConnection, sessionId: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { selectLetters } from "../reading/editorLines.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
@@ -92,13 +93,21 @@ export default {
 
   followed: (point) => LastLook.latest?.followed(point) ?? point,
 
+  async guardKeys() {
+    const { filled } = LastLook.latest ?? {};
+    // Some pages move the cursor a moment after the focus has come.
+    await drawn();
+    if (filled instanceof HTMLInputElement) filled.select();
+    guardInput((target) => requireFocus(filled, target));
+  },
+
   guardEnter() {
     takeFocusOver();
     const { filled } = LastLook.latest ?? {};
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
       if (isClick) return;
-      if (!hasFocus(filled, target)) throw refusal("the focus has gone on");
+      requireFocus(filled, target);
       LastLook.latest?.requireNamed();
       requireKept(filled);
       if (filled) filledFields().delete(filled);
@@ -116,13 +125,21 @@ export default {
     await leaveMenu(element);
     takeFocusOver();
     try {
-      const { field, ...prepared } = await prepareField(element, index, text);
+      const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
       return prepared;
     } catch (refused) {
       followTyping().isAgents = false;
       throw refused;
     }
+  },
+
+  async selectChange(change) {
+    const { filled } = LastLook.latest ?? {};
+    // An editor may still draw what came before, and set the cursor. Then it has to hear of this.
+    await drawn();
+    if (filled) selectLetters(filled, change);
+    await drawn();
   },
 
   async readPreparedField(expected) {
@@ -162,6 +179,15 @@ export default {
     return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
+
+function requireFocus(field: Element | undefined, focused: EventTarget | null): void {
+  if (!hasFocus(field, focused)) throw refusal("the focus has gone on");
+}
+
+async function drawn(): Promise<void> {
+  await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);
+  await scheduler.postTask(() => {}, { priority: "background" });
+}
 
 /** Without a look at the page there is nothing to compare. */
 function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {

@@ -1,5 +1,4 @@
-import { selectChange } from "../reading/editorLines.page.ts";
-import { FORMATTED } from "../reading/elementState.page.ts";
+import { findChanges } from "../reading/editorLines.page.ts";
 import {
   isSameText,
   ROLES_WITHOUT_TEXT,
@@ -13,22 +12,13 @@ import delay from "./delay.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
-/** Until an editor has heard of what is selected. */
-const SELECTING_MS = 50;
-/** A page that keeps what the field before holds as it is left may then write the others anew. */
-const LEAVING_MS = 50;
 const LOCKED = ":disabled, input[readonly], textarea[readonly]";
 
 type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /** Gives also the field that got the focus. */
-export async function prepareField(
-  element: Element,
-  index: number,
-  text: string,
-): Promise<PreparedField & { field: Element }> {
+export function prepareField(element: Element, index: number, text: string): PreparedField & { field: Element } {
   const field = takesText(element) && takeFocus(element);
-  await delay(LEAVING_MS);
   if (!field) throw refusal(`elementIndex ${index} is not editable`);
   // Asked after the focus, which is when some login forms unlock their fields.
   if (element.matches(LOCKED)) throw refusal(`elementIndex ${index} is not editable`);
@@ -39,32 +29,22 @@ export async function prepareField(
   }
   // Some write a text in their own way, and would do so again with what they have made of it.
   if (shownTextOf(field) === text) return { field, expected: text, isUnchanged: true };
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
-    // A page that hears of an empty field first may write the old text back a moment later, beside the new one, and some move
-    // the cursor a moment after the focus has come.
+  if (field instanceof HTMLInputElement) return { field, expected: text, keys: text.replace(/\s/g, " ") };
+  if (field instanceof HTMLTextAreaElement) {
     field.select();
     document.execCommand("insertText", false, text);
     return { field, expected: text };
   }
-  const hasLooks = field.querySelector(FORMATTED) !== null;
-  if (!hasLooks) getSelection()?.selectAllChildren(field);
-  const typed = hasLooks ? selectChange(field, text) : text;
-  if (hasLooks) await delay(SELECTING_MS);
-  if (!typed.includes("\n") || [...field.children].some(isBlock)) return { field, expected: text, typed };
   // Where a paragraph is an editor of its own, the browser's way to begin another within it isn't saved.
-  for (const [at, line] of typed.split("\n").entries()) {
-    if (at > 0) document.execCommand("insertLineBreak");
-    if (line) document.execCommand("insertText", false, line);
-  }
-  return { field, expected: text };
+  const lineCommand = [...field.children].some(isBlock) ? "insertNewline" : "insertLineBreak";
+  return { field, expected: text, changes: findChanges(field, text), lineCommand };
 }
 
 const isBlock = (element: Element) => !/^(inline|contents|ruby)/.test(getComputedStyle(element).display);
 
 export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
   // A text that comes as a whole brings no keys, and many pages search, filter or calculate after one.
-  const key = expected.at(-1) ?? "Backspace";
-  field?.dispatchEvent(new KeyboardEvent("keyup", { key, bubbles: true, composed: true }));
+  field?.dispatchEvent(new KeyboardEvent("keyup", { key: "Unidentified", bubbles: true, composed: true }));
   await delay(SECOND_THOUGHTS_MS);
   const value = field?.isConnected ? shownTextOf(field) : "";
   if (field instanceof HTMLInputElement && field.type === "password") return { isExpected: value === expected };

@@ -1,3 +1,7 @@
+import type { Change } from "./pageAnswers.ts";
+
+const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
+
 interface Letter {
   letter: string;
   place: [Node, number];
@@ -12,24 +16,51 @@ export function editorLines(editor: Element): string {
   return letters.join("").replace(/\n$/, "");
 }
 
-/** Selects what has to change for the editor to hold the text, and gives what is to be typed there. The rest keeps its looks. */
-export function selectChange(editor: Element, text: string): string {
-  const held = lettersIn(editor);
-  const wanted = [...text, "\n"];
-  const isKept = (at: number) => held.at(at)?.letter === wanted.at(at);
-  const shorter = Math.min(held.length, wanted.length);
-  let [before, after] = [0, 1];
-  while (before < shorter - 1 && isKept(before)) before++;
-  while (after < shorter - before && isKept(-1 - after)) after++;
-  // Typing nothing would change nothing, and where nothing gives way, many editors leave it to the browser, which breaks lines.
-  if (before + after === shorter) {
-    if (after > 1 && (before === 0 || held[before - 1]?.letter === "\n")) after--;
-    else if (before > 0) before--;
+/** What has to change for the editor to hold the text, the last first. The rest keeps its looks. */
+export function findChanges(editor: Element, text: string): Change[] {
+  const held = editorLines(editor).split("\n");
+  const wanted = text.split("\n");
+  const changes: Change[] = [];
+  /** Of the break before the next line. */
+  let place = -1;
+  const change = (old: string[], fresh: string[]) => {
+    changes.unshift(...changeBetween(wordsOf(old), wordsOf(fresh), place));
+    place += lengthOf(wordsOf(old));
+  };
+  while (held.length > 0 || wanted.length > 0) {
+    const kept = held.findIndex((line) => wanted.includes(line));
+    const old = held.splice(0, kept < 0 ? held.length : kept);
+    const fresh = wanted.splice(0, kept < 0 ? wanted.length : wanted.indexOf(held[0] ?? ""));
+    if (old.length === fresh.length) for (const line of old) change([line], fresh.splice(0, 1));
+    else change(old, fresh);
+    change(held.splice(0, 1), wanted.splice(0, 1));
   }
-  const [from, to] = [held[before], held[held.length - after]];
-  if (from && to) getSelection()?.setBaseAndExtent(...from.place, ...to.place);
+  return changes;
+}
+
+function changeBetween(old: string[], fresh: string[], place: number): Change[] {
+  const shorter = Math.min(old.length, fresh.length);
+  let [before, after] = [0, 0];
+  while (before < shorter && old[before] === fresh[before]) before++;
+  while (after < shorter - before && old.at(-1 - after) === fresh.at(-1 - after)) after++;
+  const from = place + lengthOf(old.slice(0, before));
+  const to = from + lengthOf(old.slice(before, old.length - after));
+  const text = fresh.slice(before, fresh.length - after).join("");
+  if (from === to && text === "") return [];
+  // No break comes before the first line, so the one after it comes or goes instead.
+  return from < 0 ? [{ from: 0, to: to + 1, text: text && `${text.slice(1)}\n` }] : [{ from, to, text }];
+}
+
+/** Each line comes with the break before it. */
+const wordsOf = (lines: string[]) =>
+  lines.flatMap((line) => ["\n", ...Array.from(WORDS.segment(line), ({ segment }) => segment)]);
+const lengthOf = (words: string[]) => [...words.join("")].length;
+
+export function selectLetters(editor: Element, { from, to }: Change): void {
+  const letters = lettersIn(editor);
+  const [start, end] = [letters[from], letters[to]];
+  if (start && end) getSelection()?.setBaseAndExtent(...start.place, ...end.place);
   else getSelection()?.selectAllChildren(editor);
-  return wanted.slice(before, wanted.length - after).join("");
 }
 
 /** With the end of each line. */
@@ -43,9 +74,9 @@ function lettersIn(editor: Element): Letter[] {
     hasContent = false;
   };
   const read = (element: Element) => {
-    const { display, whiteSpaceCollapse } = getComputedStyle(element);
-    // Beside each paragraph, many editors have one for dragging it.
-    if (display === "none" || element.matches("button, [role=button]")) return;
+    const { display, userSelect, whiteSpaceCollapse } = getComputedStyle(element);
+    // Some show there what is to be written.
+    if (display === "none" || userSelect === "none") return;
     const isBlock = !/^(inline|contents|ruby)/.test(display);
     if (isBlock) endLine();
     // Many editors keep an unseen letter in an empty line.

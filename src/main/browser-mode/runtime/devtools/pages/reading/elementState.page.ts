@@ -3,7 +3,7 @@ import { isEditor } from "./controlsOnPage.page.ts";
 import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
 
 /** Of an editor: more than paragraphs. */
-export const FORMATTED = ":not(p, div, span, br)";
+const FORMATTED = ":not(p, div, span, br)";
 const TICKS: Partial<Record<string, string>> = { true: "checked", false: "unchecked", mixed: "mixed" };
 
 /** The value is whole. */

@@ -13,11 +13,19 @@ const FileField = openRecord({ takesFile: z.literal(true) });
 export const SeenThingAnswer = z.union([FileField, SeenThing]);
 export type SeenThingAnswer = z.infer<typeof SeenThingAnswer>;
 
+/** The letters of an editor, from one up to another, that give way to a text. */
+const Change = openRecord({ from: z.number(), to: z.number(), text: z.string() });
+export type Change = z.infer<typeof Change>;
+
 /** The text that a field is to hold, and whether it does already. */
 export const PreparedFieldAnswer = openRecord({
   expected: z.string(),
-  /** What is still to be typed for that. */
-  typed: z.string().optional(),
+  /** What is still to be typed for that, letter by letter: some pages only take a price or a date so. */
+  keys: z.string().optional(),
+  /** What is still to be done for that in an editor. */
+  changes: z.array(Change).optional(),
+  /** Of the browser, for a new line there. */
+  lineCommand: z.string().optional(),
   /** The page may hear of nothing, and not save what it failed to save before. */
   isUnchanged: z.boolean().optional(),
 });

@@ -1,4 +1,4 @@
-import type { FieldContent, Point, PreparedField, SeenThingAnswer } from "./pageAnswers.ts";
+import type { Change, FieldContent, Point, PreparedField, SeenThingAnswer } from "./pageAnswers.ts";
 
 // What the main process and the scripts that it runs in store pages agree on.
 
@@ -39,12 +39,16 @@ export interface PageActions {
   guardPress(): void;
   /** Where that point of what is pressed lies by now. */
   followed(point: Point): Point;
+  /** Selects what the prepared field holds. No key then goes anywhere else. */
+  guardKeys(): Promise<void>;
   /** The same for an Enter in the field that was filled last. */
   guardEnter(): void;
   /** Gives why the input was kept from the page, if it was. */
   endInput(): { refusal?: string };
-  /** Focuses the field. One that takes no typed characters gets the text as its value; any other is emptied. */
+  /** Focuses the field, and fills it in unless that takes keys or is an editor. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
+  /** In the editor that was prepared. */
+  selectChange(change: Change): Promise<void>;
   readPreparedField(expected: string): Promise<FieldContent>;
   /** Gives how many pixels of the screen one of the page's takes. */
   markCapturing(isCapturing: boolean, isWholePage: boolean): number;
