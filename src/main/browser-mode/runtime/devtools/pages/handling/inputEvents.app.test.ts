@@ -62,17 +62,17 @@ test("a price is typed key by key, as some pages only take it so, and no key goe
 
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
-    `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
+    `<div contenteditable><s contenteditable="false" draggable="true">Drag</s><p>A <b>hand-made</b> pot 🎉</p><p>\u200b</p> <ul draggable="true"><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
   );
   await ask("browser_snapshot");
-  const pot = "<p>A <b>hand-made</b> pot 🎁</p> <ul><li><i>Dark</i> ash</li>";
+  const pot = '<p>A <b>hand-made</b> pot 🎁</p><p>\u200b</p> <ul draggable="true"><li><i>Dark</i> ash</li>';
   const steps = {
-    "A hand-made pot 🎁\nDark ash\n20 cm high\nShips today. Or not.": `${pot}<li>20 cm high</li></ul><p>Ships today. Or not.</p>`,
-    "Look!\nA hand-made pot 🎁\nDark ash\nShips today. Or not.\nBye": `<p>Look!</p>${pot}</ul><p>Ships today. Or not.</p><p>Bye</p>`,
+    "A hand-made pot 🎁\n\nDark ash\n20 cm high\nShips today. Or not.": `${pot}<li>20 cm high</li></ul><p>Ships today. Or not.</p>`,
+    "Look!\nA hand-made pot 🎁\n\nDark ash\nShips today. Or not.\nBye": `<p>Look!</p>${pot}</ul><p>Ships today. Or not.</p><p>Bye</p>`,
   };
   for (const [text, html] of Object.entries(steps)) {
     await ask("browser_type", { elementIndex: 0, text });
-    expect(await evaluate("document.querySelector('div').innerHTML")).toBe(html);
+    expect(await evaluate("document.querySelector('div').innerHTML.split('</s>')[1]")).toBe(html);
   }
 });
 

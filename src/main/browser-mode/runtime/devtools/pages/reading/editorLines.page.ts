@@ -75,8 +75,8 @@ function lettersIn(editor: Element): Letter[] {
   };
   const read = (element: Element) => {
     const { display, userSelect, whiteSpaceCollapse } = getComputedStyle(element);
-    // Some show there what is to be written.
-    if (display === "none" || userSelect === "none") return;
+    // Some show there what is to be written, or a handle beside each paragraph. A paragraph that can be dragged is text.
+    if (display === "none" || (userSelect === "none" && !element.matches(":read-write"))) return;
     const isBlock = !/^(inline|contents|ruby)/.test(display);
     if (isBlock) endLine();
     // Many editors keep an unseen letter in an empty line.
