@@ -76,6 +76,18 @@ test("what is changed in a description leaves the rest of it as it is formatted"
   }
 });
 
+test("a paragraph that is an editor of its own, and breaks its lines itself, hears of each", async () => {
+  const { ask, evaluate } = await onForm(`<p contenteditable>Austria</p><script>
+    onkeydown = (event) => {
+      if (event.key !== "Enter" || !event.shiftKey) return;
+      event.preventDefault();
+      document.execCommand("insertHTML", false, "<br>and ");
+    };</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Austria\nItaly" }).catch(() => {});
+  expect(await evaluate("document.querySelector('p').innerHTML")).toBe("Austria<br>and Italy");
+});
+
 test("what is chosen as the button comes up, and is gone by the click, isn't told as failed", async () => {
   const { ask, evaluate } = await onForm(`<ul><li role="option" onpointerup="this.remove()">Garden</li></ul>`);
   await ask("browser_snapshot");

@@ -1,5 +1,5 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { aimAt, freePointOf, innermostAt } from "../reading/aiming.page.ts";
 import { selectLetters } from "../reading/editorLines.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
@@ -19,6 +19,8 @@ import { hasFocus, prepareField, readField } from "./typing.page.ts";
 
 /** Some editors look ten times a second for what is written and selected in them. */
 const HEARING_MS = 120;
+const CLOSING_MS = 500;
+const PAUSE_MS = 50;
 
 export default {
   pressByScript,
@@ -44,14 +46,7 @@ export default {
     );
   },
 
-  leaveField() {
-    const { activeElement } = document;
-    // Not where the person writes on.
-    const isAgents = [...filledFields()].some(
-      ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
-    );
-    if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
-  },
+  leaveField,
 
   openHere(point, isFilledIn) {
     const link = innermostAt(point)?.closest<HTMLAnchorElement>("a[target=_blank i]");
@@ -74,6 +69,7 @@ export default {
 
   async aimAtElement(index) {
     const element = lookOf(index).find(index, true);
+    if (!freePointOf(element) && leaveField()) await untilFree(element);
     await leaveMenu(element);
     return aimAt(element, index);
   },
@@ -183,6 +179,22 @@ export default {
     return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
+
+/** Gives whether it was the agent's. */
+function leaveField(): boolean {
+  const { activeElement } = document;
+  // Not where the person writes on.
+  const isAgents = [...filledFields()].some(
+    ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
+  );
+  if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
+  return isAgents;
+}
+
+/** A calendar lies over what is below as long as its field has the focus, and then goes slowly. */
+async function untilFree(element: Element): Promise<void> {
+  for (let waited = 0; waited < CLOSING_MS && !freePointOf(element); waited += PAUSE_MS) await delay(PAUSE_MS);
+}
 
 function requireFocus(field: Element | undefined, focused: EventTarget | null): void {
   if (!hasFocus(field, focused)) throw refusal("the focus has gone on");

@@ -17,7 +17,10 @@ export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):
 export function shownPartOf(element: Element): Element {
   // Some choices show what is chosen in a field that lets the pointer through to the box around it.
   if (element.matches("input[readonly]") && getComputedStyle(element).pointerEvents === "none") {
-    return element.parentElement ?? element;
+    const { parentElement: around, labels } = element as HTMLInputElement;
+    // Empty, it may have no height, and what is chosen has crosses that take it out.
+    const isFree = around?.clientHeight && !around.querySelector("button");
+    return (!isFree && labels?.[0]) || around || element;
   }
   const { offsetWidth, offsetHeight, labels } = element as HTMLInputElement;
   if (!element.matches(OFTEN_UNSEEN) || (offsetWidth > 1 && offsetHeight > 1)) return element;
