@@ -81,11 +81,11 @@ test("a paragraph that is an editor of its own, and breaks its lines itself, hea
     onkeydown = (event) => {
       if (event.key !== "Enter" || !event.shiftKey) return;
       event.preventDefault();
-      document.execCommand("insertHTML", false, "<br>and ");
+      document.execCommand("insertHTML", false, "<br>(");
     };</script>`);
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "Austria\nItaly" }).catch(() => {});
-  expect(await evaluate("document.querySelector('p').innerHTML")).toBe("Austria<br>and Italy");
+  expect(await evaluate("document.querySelector('p').innerHTML")).toBe("Austria<br>(Italy");
 });
 
 test("what is chosen as the button comes up, and is gone by the click, isn't told as failed", async () => {
