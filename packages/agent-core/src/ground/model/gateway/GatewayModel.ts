@@ -158,7 +158,7 @@ export class GatewayModel implements TurnModel {
     if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
     const { messages, sent } = wireMessagesOf(history, habits, hasOwnWire);
-    const functions = wireToolsOf(input.tools);
+    const functions = wireToolsOf(input.tools, model);
     const wishes = {
       stream_options: { include_usage: true },
       // Others keep what they have read without being asked.

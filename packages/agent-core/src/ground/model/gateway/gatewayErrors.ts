@@ -74,7 +74,9 @@ export function failureOfEnding(reason: string): GatewayFailure | undefined {
   if (ENDINGS.whole.test(reason)) return undefined;
   if (ENDINGS.atLengthLimit.test(reason)) return new GatewayFailure("MODEL_ANSWER_CUT_OFF");
   if (ENDINGS.windowFull.test(reason)) return new GatewayFailure("CONTEXT_OVERFLOW");
-  return new GatewayFailure(ENDINGS.filtered.test(reason) ? "MODEL_REQUEST_REFUSED" : "MODEL_SERVICE_FAILED");
+  // Whatever it is called. Some makers refuse each later request that holds the same.
+  if (ENDINGS.filtered.test(reason)) return new GatewayFailure("MODEL_REQUEST_REFUSED", "content_filter");
+  return new GatewayFailure("MODEL_SERVICE_FAILED");
 }
 
 function codeOf(status: number, { codes, words }: Complaint): GatewayErrorCode {

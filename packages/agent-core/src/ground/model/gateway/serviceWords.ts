@@ -24,7 +24,8 @@ export const COMPLAINTS = {
     /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violat(es?|ing) .{0,20}(guidelines|policy)/i,
   noPictures:
     /\b(support|accept)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
-  atResponses: /\bv1\/responses\b/,
+  /** Also in the codes of GitHub's and Azure's. */
+  atResponses: /\bv1\/responses\b|unsupported_api_for_model|OperationNotSupported/,
   /** Signed ones hold only after the very words that they came after, and encrypted ones only for one account. */
   outdatedThoughts:
     /invalid .?signature|thinking.{1,60}cannot be modified|encrypted content.{1,120}(verified|decrypted)/i,

@@ -159,6 +159,39 @@ test.each<[errorCode: string, name: string, ...events: object[]]>([
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
 });
 
+test.each([
+  { message: 'model "gpt-6" is not accessible via the /chat/completions endpoint', code: "unsupported_api_for_model" },
+  { message: "The chatCompletion operation does not work with the specified model", code: "OperationNotSupported" },
+])("a model is asked at /responses when its gateway says $code", async (error) => {
+  const service = PLAYED_SERVICES.find(({ name }) => name === "OpenAI") as PlayedService;
+  const server = await startModelServer((request, reply) => {
+    if (request.path === "/v1/chat/completions") reply.refuse(400, { error });
+    else service.say(reply, { text: "Hello" }, request);
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { turnId } = await window.send("Hello");
+  await window.until("TURN_FINALIZED");
+  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Hello");
+});
+
+test("Gemini can tell an MCP server's tool what it needs", async () => {
+  const server = await startModelServer(({ tools = [], messages }, reply) => {
+    const { parameters } = Object(tools.find((tool) => tool.function.name === "tool_action")?.function);
+    if (!parameters || messages.at(-1)?.role === "tool") return reply.say("[]");
+    // An object stays empty when nothing says what may stand in it.
+    const given = parameters.properties.arguments.type === "string" ? '{"sku":"A-1"}' : {};
+    reply.say({ kind: "tool", name: "tool_action", args: { toolName: "mcp:shop#stock", arguments: given } });
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "google/gemini-3" }] }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { sessionId } = await window.send("How many?");
+  await window.until("TURN_FINALIZED");
+  const parts = (await window.snapshot(sessionId)).messages.flatMap((message) => message.parts);
+  expect(parts.find(({ type }) => type === "tool-call")).toMatchObject({ input: { arguments: { sku: "A-1" } } });
+});
+
 test("behind a gateway without /responses, such a model uses tools without thinking", async () => {
   const asked: [path: string, keepsForSession: boolean][] = [];
   const server = await startModelServer((request, reply) => {

@@ -7,8 +7,9 @@ import type { CompletionMessage } from "./OwnWire.ts";
 import type { SmallerPictures } from "./SmallerPictures.ts";
 
 const MOST_PICTURES = 10;
-const LARGEST_BYTES = 5 * 1024 * 1024;
-const TOO_LARGE = ", as it has more than 5 MB. Make a smaller copy and read that";
+/** Services take 5 MB, and count those of the text that it's sent as, which is a third longer. */
+const LARGEST_BYTES = 3.75 * 1024 * 1024;
+const TOO_LARGE = ", as it has more than 3.75 MB. Make a smaller copy and read that";
 /** How a file of each type begins. Pictures from the web often have another one's name, and services refuse such. */
 const TYPES = { png: /^\x89PNG/, jpeg: /^\xff\xd8\xff/, gif: /^GIF8/, webp: /^RIFF.{4}WEBP/s };
 

@@ -3,7 +3,7 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { controlsOnPage, DIALOG, isEditor, OPENS_LIST } from "../reading/controlsOnPage.page.ts";
+import { controlsOnPage, DIALOG, isEditor, OPENS_LIST, showsHand } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
@@ -29,7 +29,10 @@ export default function snapshotClickableElements(): PageSnapshot {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
   const liesUnderDialog = findDialog();
-  const onScreen = controlsOnPage().filter((it) => isOnScreen(it) && !liesUnderDialog(it));
+  const controls = new Set(controlsOnPage());
+  const onScreen = [...document.querySelectorAll("*")].filter(
+    (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && !liesUnderDialog(it),
+  );
   // What comes free only by a click mustn't take the place of what already is.
   const hasRoom = onScreen.length <= MAX_ELEMENTS;
   const reachable = onScreen.filter((it, index) => canBeUsed(it, hasRoom) && !leadsWhere(it, onScreen[index - 1]));

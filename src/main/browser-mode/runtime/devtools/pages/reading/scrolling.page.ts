@@ -8,10 +8,12 @@ type Direction = 1 | -1;
 const CUTTING = Symbol.for("korvane.cuttingBoxes");
 const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
 
-/** In the middle of the list or dialog that has the focus, and in that of the window. */
+/** The list or dialog that has the focus. */
+const boxInFront = () => document.activeElement?.closest(`[role=listbox], ${DIALOG}`);
+
+/** In the middle of that box, and in that of the window. */
 function middles(): (Element | null)[] {
-  const inFront = document.activeElement?.closest(`[role=listbox], ${DIALOG}`);
-  const boxes = [inFront?.getBoundingClientRect() ?? [], new DOMRect(0, 0, innerWidth, innerHeight)].flat();
+  const boxes = [boxInFront()?.getBoundingClientRect() ?? [], new DOMRect(0, 0, innerWidth, innerHeight)].flat();
   return boxes.map((box) => innermostAt(centreOf(box)));
 }
 
@@ -82,13 +84,15 @@ function scrollerFor(direction: Direction): Element {
   const page = document.scrollingElement ?? root;
   // The window takes over how the body scrolls, unless the root has a way of its own.
   const end = getComputedStyle(root).overflowY === "visible" ? body : root;
+  const inFront = boxInFront();
   let found: Element | undefined;
-  for (const inner of middles()) {
+  // A calendar that is open may lie over the middle.
+  for (const inner of [...middles(), ...document.elementsFromPoint(innerWidth / 2, innerHeight / 2)]) {
     for (let box = inner; box && box !== end; box = parentOf(box)) {
       const { overflowY, position } = getComputedStyle(box);
       if ((/auto|scroll/.test(overflowY) || isWheelBox(box)) && screensLeftIn(box, direction) > 0) found = box;
       // A dialog stays where it is when the page behind it moves.
-      if (position === "fixed" && found) return found;
+      if (found && (position === "fixed" || box === inFront)) return found;
     }
     if (found) break;
   }
