@@ -86,18 +86,37 @@ test("what the person types meanwhile doesn't come between the letters of a word
 
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
-    `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
+    `<div contenteditable><s contenteditable="false" draggable="true">Drag</s><p>A <b>hand-made</b> pot 🎉</p><p>\u200b</p> <ul draggable="true"><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
   );
   await ask("browser_snapshot");
-  const pot = "<p>A <b>hand-made</b> pot 🎁</p> <ul><li><i>Dark</i> ash</li>";
+  const pot = '<p>A <b>hand-made</b> pot 🎁</p><p>\u200b</p> <ul draggable="true"><li><i>Dark</i> ash</li>';
   const steps = {
-    "A hand-made pot 🎁\nDark ash\n20 cm high\nShips today. Or not.": `${pot}<li>20 cm high</li></ul><p>Ships today. Or not.</p>`,
-    "Look!\nA hand-made pot 🎁\nDark ash\nShips today. Or not.\nBye": `<p>Look!</p>${pot}</ul><p>Ships today. Or not.</p><p>Bye</p>`,
+    "A hand-made pot 🎁\n\nDark ash\n20 cm high\nShips today. Or not.": `${pot}<li>20 cm high</li></ul><p>Ships today. Or not.</p>`,
+    "Look!\nA hand-made pot 🎁\n\nDark ash\nShips today. Or not.\nBye": `<p>Look!</p>${pot}</ul><p>Ships today. Or not.</p><p>Bye</p>`,
   };
   for (const [text, html] of Object.entries(steps)) {
     await ask("browser_type", { elementIndex: 0, text });
-    expect(await evaluate("document.querySelector('div').innerHTML")).toBe(html);
+    expect(await evaluate("document.querySelector('div').innerHTML.split('</s>')[1]")).toBe(html);
   }
+});
+
+test("a paragraph that is an editor of its own, and breaks its lines itself, hears of each", async () => {
+  const { ask, evaluate } = await onForm(`<p contenteditable>Austria</p><script>
+    onkeydown = (event) => {
+      if (event.key !== "Enter" || !event.shiftKey) return;
+      event.preventDefault();
+      document.execCommand("insertHTML", false, "<br>(");
+    };</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Austria\nItaly" }).catch(() => {});
+  expect(await evaluate("document.querySelector('p').innerHTML")).toBe("Austria<br>(Italy");
+});
+
+test("what is chosen as the button comes up, and is gone by the click, isn't told as failed", async () => {
+  const { ask, evaluate } = await onForm(`<ul><li role="option" onpointerup="this.remove()">Garden</li></ul>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("document.querySelector('li')")).toBeNull();
 });
 
 test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {

@@ -17,6 +17,7 @@ import { pageActionScript } from "./pageScripts.ts";
 export type MouseButton = NonNullable<BrowserParams<"browser_click">["button"]>;
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
+const SHIFT = 8;
 /** Older pages know a key by its number. That of a letter or digit is its own. */
 const KEY_NUMBERS: Partial<Record<string, number>> = { ",": 188, "-": 189, ".": 190 };
 const MAX_TOLD_LENGTH = 500;
@@ -196,7 +197,7 @@ async function pressKeys(connection: CdpConnection, sessionId: string, text: str
   }
 }
 
-/** By the browser's own commands, which every editor knows. None of them is a key: an Enter would send many a message. */
+/** By the browser's own commands, which every editor knows. A mere Enter would send many a message. */
 async function typeOver(
   connection: CdpConnection,
   sessionId: string,
@@ -204,7 +205,8 @@ async function typeOver(
   lineCommand = "insertNewline",
 ): Promise<void> {
   const command = async (name: string) => {
-    const key = { key: "Unidentified" };
+    // Some editors break a line themselves, and only for these keys.
+    const key = name === "insertLineBreak" ? { ...ENTER, modifiers: SHIFT } : { key: "Unidentified" };
     await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...key, commands: [name] }, sessionId);
     await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...key }, sessionId);
   };

@@ -10,11 +10,15 @@ import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scr
 import { textOf } from "../reading/textOf.page.ts";
 import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
+import delay from "./delay.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { leaveField, leaveMenu } from "./leaveMenu.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
+
+/** Some editors look ten times a second for what is written and selected in them. */
+const HEARING_MS = 120;
 
 export default {
   pressByScript,
@@ -132,9 +136,9 @@ export default {
   async selectChange(change) {
     const { filled } = LastLook.latest ?? {};
     // An editor may still draw what came before, and set the cursor. Then it has to hear of this.
-    await drawn();
+    await delay(HEARING_MS);
     if (filled) selectLetters(filled, change);
-    await drawn();
+    await delay(HEARING_MS);
   },
 
   async readPreparedField(expected) {

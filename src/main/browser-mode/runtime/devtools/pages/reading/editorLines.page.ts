@@ -75,11 +75,13 @@ function lettersIn(editor: Element): Letter[] {
   };
   const read = (element: Element) => {
     const { display, userSelect, whiteSpaceCollapse } = getComputedStyle(element);
-    // Some show there what is to be written.
-    if (display === "none" || userSelect === "none") return;
+    // Some show there what is to be written, or a handle beside each paragraph. A paragraph that can be dragged is text.
+    if (display === "none" || (userSelect === "none" && !element.matches(":read-write"))) return;
     const isBlock = !/^(inline|contents|ruby)/.test(display);
     if (isBlock) endLine();
-    const [parts, blank] = whiteSpaceCollapse === "collapse" ? [/[ \t\n]+|./gsu, " "] : [/./gsu, "$&"];
+    // Many editors keep an unseen letter in an empty line.
+    const [parts, blank] =
+      whiteSpaceCollapse === "collapse" ? [/[ \t\n]+|[^\u200b\ufeff]/gu, " "] : [/[^\u200b\ufeff]/gu, "$&"];
     for (const [at, node] of element.childNodes.entries()) {
       if (node instanceof HTMLBRElement) {
         if (!hasContent) end = [element, at];

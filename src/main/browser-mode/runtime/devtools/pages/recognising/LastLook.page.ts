@@ -119,7 +119,7 @@ export class LastLook {
     const dialog = ancestorsOf(about.element).find(liesOverPage);
     const headings = dialog ? [dialog] : headingsAbove(about.element);
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
-    const title = dialog || (!about.row && headings.length === 0) ? document.querySelectorAll("h1") : [];
+    const title = dialog || !about.row ? document.querySelectorAll("h1") : [];
     const beside = wordsBeside(about, readPage(), headings, [...title]);
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;

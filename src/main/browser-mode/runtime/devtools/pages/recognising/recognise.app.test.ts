@@ -191,11 +191,15 @@ test("a text goes into no other order's field than the one that is named, and is
 
 test("a button that is alone on its page is pressed whatever goes on there, but not under another heading", async () => {
   const { ask, evaluate } = await onForm(`<header><button onclick="did.push('saved')">Save</button></header>
-    <h1 id="order">Order 17</h1><p id="age">36 min ago</p><button onclick="did.push(order.textContent)">Refund</button><script>did = []</script>`);
+    <h1 id="order">Order 17</h1><p id="age">36 min ago</p><button onclick="did.push(order.textContent)">Refund</button><script>did = []</script>
+    <div><h2>Parcel</h2><button>Ship</button></div>`);
   await ask("browser_snapshot");
   await evaluate(`age.textContent = "37 min ago"`);
-  const asked = { name: "Refund", beside: "Order 17" };
-  expect(await ask("browser_snapshot", { elementIndex: 1, isPress: true })).toEqual(asked);
+  const asked = [1, 2].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  expect(await Promise.all(asked)).toEqual([
+    { name: "Refund", beside: "Order 17" },
+    { name: "Ship", beside: "Order 17 Parcel" },
+  ]);
   await ask("browser_click", { elementIndex: 1 });
   await evaluate(`order.textContent = "Order 18"`);
   const refund = (beside?: string) => ask("browser_click", { elementIndex: 1, beside });
