@@ -21,10 +21,15 @@ export async function leaveMenu(next: Element): Promise<void> {
   const list = focused?.closest(LIST);
   if (list?.contains(next) || freePointOf(next)) return;
   next.scrollIntoView({ block: "center", behavior: "instant" });
-  if (freePointOf(next)) return;
-  if (list || liesUnderClearSheet(next)) focused?.dispatchEvent(new KeyboardEvent("keydown", ESCAPE));
-  else if (!leaveField()) return;
-  for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);
+  // The key would close many a dialog around them, too.
+  if (!freePointOf(next) && leaveField()) await untilFree(next);
+  if (freePointOf(next) || !(list || liesUnderClearSheet(next))) return;
+  focused?.dispatchEvent(new KeyboardEvent("keydown", ESCAPE));
+  await untilFree(next);
+}
+
+async function untilFree(element: Element): Promise<void> {
+  for (let waited = 0; waited < CLOSING_MS && !freePointOf(element); waited += PAUSE_MS) await delay(PAUSE_MS);
 }
 
 /** Gives whether it was the agent's. */
