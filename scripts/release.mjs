@@ -95,7 +95,7 @@ function notices() {
 }
 
 /**
- * Store browsers run in the machine's own Chromium.
+ * Store browsers run in the machine's own Chromium, at best the package's: a snap can't open their profiles.
  * @param {string} folder
  */
 function addKernel(folder) {
@@ -103,7 +103,7 @@ function addKernel(folder) {
   writeFileSync(join(folder, "version.txt"), "system-1\n");
   writeProgram(
     join(folder, "chrome"),
-    'exec "$(command -v chromium || command -v chromium-browser || echo /usr/bin/chromium)" "$@"',
+    'exec "$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)" "$@"',
   );
 }
 

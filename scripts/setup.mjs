@@ -8,11 +8,12 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   writeFileSync,
 } from "node:fs";
 import { homedir } from "node:os";
-import { delimiter, dirname, join } from "node:path";
+import { basename, delimiter, dirname, join } from "node:path";
 import { readJson, root } from "./project.mjs";
 
 /** Debian packages, each with a program on the PATH or a file that shows it is there. */
@@ -98,8 +99,22 @@ function installSystemPackages(needed, useful = {}) {
   }
   if (neededNames.length > 0) console.error(`Korvane needs ${neededNames.join(", ")}.`);
   if (usefulNames.length > 0) console.error(`Korvane works better with ${usefulNames.join(", ")}.`);
-  console.error(`To install:\n  sudo apt-get install ${missing.join(" ")}`);
+  const packages = missing.join(" ");
+  console.error(
+    packages.includes("chromium") ? adviceOnChromium(packages) : `To install:\n  sudo apt-get install ${packages}`,
+  );
   if (neededNames.length > 0) process.exit(1);
+}
+
+/**
+ * What the application itself would say, had it been built.
+ * @param {string} packages
+ */
+function adviceOnChromium(packages) {
+  const { LC_ALL, LC_MESSAGES, LANG = "" } = process.env;
+  const language = (LC_ALL || LC_MESSAGES || LANG).startsWith("zh") ? "zh-CN" : "en";
+  const { chromium } = readJson(`resources/i18n/more/${language}/missingSoftware.json`);
+  return chromium.replace("{{packages}}", packages);
 }
 
 /**
@@ -166,7 +181,9 @@ function missingOf(packages) {
 /** @param {string} proof */
 function isInstalled(proof) {
   if (proof.startsWith("/")) return existsSync(proof);
-  return (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, proof)));
+  const paths = (process.env.PATH ?? "").split(delimiter).map((folder) => join(folder, proof));
+  // A snap may open neither hidden folders nor our temporary files.
+  return paths.some((path) => existsSync(path) && basename(realpathSync(path)) !== "snap");
 }
 
 /** @param {...string} args */

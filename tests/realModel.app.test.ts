@@ -27,7 +27,7 @@ import { shareKorvane } from "./shareKorvane.ts";
 const KEY = "sk-only-for-the-gateway";
 /** Longer than any other call to the cloud may take. */
 const ANSWER_SECONDS = 40;
-const STRICT_MODELS = ["DeepSeek", "Mistral", "llama.cpp with Mistral's template"];
+const STRICT_MODELS = ["DeepSeek", "Mistral", "llama.cpp with Mistral's template", "OpenAI"];
 
 type Answer = (request: ModelRequest, reply: Reply) => unknown;
 

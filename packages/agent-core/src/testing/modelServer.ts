@@ -15,6 +15,8 @@ export interface ModelRequest {
   path: string;
   headers: IncomingHttpHeaders;
   model: string;
+  /** On Anthropic's wire, the instructions stand beside them. */
+  system?: unknown;
   messages: WireMessage[];
   /** None in the question for a title or for follow-ups. */
   tools?: { function: { name: string } }[];

@@ -1,4 +1,4 @@
-import { isSubset } from "es-toolkit";
+import { isEqual } from "es-toolkit";
 import type { ModelRequest, Reply, WireMessage } from "./modelServer.ts";
 
 export interface PlayedAnswer {
@@ -62,30 +62,60 @@ const wantsSignatures: Rule = ({ messages }) => {
 
 /** Its schemas know few keywords, and one type each. */
 const wantsPlainSchemas: Rule = ({ tools }) => {
-  const [found] = /"(\$schema|additionalProperties|propertyNames)":|"type":\[/.exec(JSON.stringify(tools)) ?? [];
+  const strange = /"(\$schema|additionalProperties|propertyNames)":|"type":\[|"properties":\{\}|"array"(?!,"items")/;
+  const [found] = strange.exec(JSON.stringify(tools)) ?? [];
   const message = `Invalid JSON payload received. Unknown name ${found} at 'tools[0].function.parameters'`;
   return found ? [400, [{ error: { code: 400, message } }]] : undefined;
 };
 
-/** Signed thoughts hold only after the very words that they came after. */
-const signatureAfter = (messages: unknown[]) => `${JSON.stringify(messages).length}`;
-const refusesMovedThoughts: Rule = ({ messages }) => {
+/** Signed thoughts hold only after the very words that they came after, and at their place in the answer. */
+const signatureAfter = ({ system, tools, messages }: Partial<ModelRequest>, place: number) =>
+  `${JSON.stringify([system, tools, messages]).length} ${place}`;
+const refusesMovedThoughts: Rule = ({ system, tools, messages }) => {
   const isMoved = messages.some(({ content }, place) => {
-    const [thought] = Array.isArray(content) ? content : [];
-    return thought?.type === "thinking" && thought.signature !== signatureAfter(messages.slice(0, place));
+    const before = { system, tools, messages: messages.slice(0, place) };
+    return [content].flat().some((block, inAnswer) => {
+      const { type, signature } = Object(block);
+      return type === "thinking" && signature !== signatureAfter(before, inAnswer);
+    });
   });
   const message = "Invalid `signature` in `thinking` block. The block is bound to a different conversation.";
   return isMoved ? [400, said(message, { type: "invalid_request_error" })] : undefined;
 };
 
-/** The next message has the results of all of an answer's calls. */
-const wantsAllResults: Rule = ({ messages }) => {
-  const idsIn = (message: WireMessage | undefined, name: string) =>
-    [message?.content].flat().flatMap((piece) => Object(piece)[name] ?? []);
-  const isOpen = messages.some((message, place) => {
-    return !isSubset(idsIn(messages[place + 1], "tool_use_id"), idsIn(message, "id"));
+/** What Anthropic's documents demand of each request. */
+const wantsMessagesInOrder: Rule = (request) => {
+  const { messages } = request;
+  const json = JSON.stringify(request);
+  const blocksIn = (message: WireMessage | undefined, type: string) =>
+    [message?.content].flat().filter((block) => Object(block).type === type);
+  const faults = messages.flatMap((message, place) => {
+    const called = blocksIn(messages[place - 1], "tool_use").map((block) => Object(block).id);
+    const results = [message.content].flat().slice(0, called.length);
+    const isAnswered = isEqual(
+      called,
+      results.map((block) => Object(block).tool_use_id),
+    );
+    return isAnswered && blocksIn(message, "tool_result").length === called.length
+      ? []
+      : [`messages.${place}: tool_result`];
   });
-  return isOpen ? [400, said("`tool_use` ids were found without `tool_result` blocks immediately after")] : undefined;
+  if (messages[0]?.role !== "user" || messages.at(-1)?.role !== "user") faults.push("must end with a user message");
+  if (/[{,]"text":"(\\n|\s)*"/.test(json)) faults.push("text content blocks must contain non-whitespace text");
+  if (json.split(',"cache_control":').length > 5)
+    faults.push("A maximum of 4 blocks with cache_control may be provided");
+  return faults.length > 0 ? [400, said(`Out of order: ${faults}`)] : undefined;
+};
+
+/** What OpenAI's documents demand: each call has its result, and thoughts go before what they led to. */
+const wantsItemsInOrder: Rule = ({ messages }) => {
+  const idsOf = (type: string) => messages.flatMap((item) => (Object(item).type === type ? Object(item).call_id : []));
+  const isLoose = messages.some((item, place) => {
+    const next = Object(messages[place + 1]);
+    return Object(item).type === "reasoning" && !/^(reasoning|function_call|assistant)$/.test(next.type ?? next.role);
+  });
+  const isWhole = isEqual(idsOf("function_call"), idsOf("function_call_output")) && !isLoose;
+  return isWhole ? undefined : [400, said("Out of order: provided without its required item")];
 };
 
 const wantsToolsAtResponses: Rule = ({ path }) => {
@@ -324,26 +354,29 @@ export const PLAYED_SERVICES: PlayedService[] = [
     name: "Anthropic",
     address: "https://api.anthropic.com/v1",
     rules: [
-      wantsAllResults,
+      wantsMessagesInOrder,
       refusesMovedThoughts,
       refusesWish('"adaptive"', "adaptive thinking is not supported on this model"),
     ],
-    say(reply, { thought = "", text = "", calls = [] }, { messages }) {
-      const blocks: object[][] = [
-        [
+    say(reply, { thought = "", text = "", calls = [] }, request) {
+      const blocks: object[][] = [];
+      const think = (delta: string) =>
+        blocks.push([
           { type: "thinking", thinking: "" },
-          { type: "thinking_delta", thinking: thought },
-          { type: "signature_delta", signature: signatureAfter(messages) },
-        ],
-        [
+          { type: "thinking_delta", thinking: delta },
+          { type: "signature_delta", signature: signatureAfter(request, blocks.length) },
+        ]);
+      think(thought);
+      if (text)
+        blocks.push([
           { type: "text", text: "" },
           { type: "text_delta", text },
-        ],
-        ...calls.map(({ name, args }, place) => [
-          { type: "tool_use", id: `toolu_${place}`, name, input: {} },
-          { type: "input_json_delta", partial_json: JSON.stringify(args) },
-        ]),
-      ];
+        ]);
+      for (const [place, { name, args }] of calls.entries()) {
+        if (place > 0) think("And this.");
+        const begun = { type: "tool_use", id: `toolu_${place}`, name, input: {} };
+        blocks.push([begun, { type: "input_json_delta", partial_json: JSON.stringify(args) }]);
+      }
       reply.event({ type: "message_start", message: { usage: { input_tokens: 9, cache_read_input_tokens: 9_000 } } });
       for (const [index, [content_block, ...deltas]] of blocks.entries()) {
         reply.event({ type: "content_block_start", index, content_block });
@@ -359,6 +392,7 @@ export const PLAYED_SERVICES: PlayedService[] = [
     name: "OpenAI",
     rules: [
       wantsToolsAtResponses,
+      wantsItemsInOrder,
       refusesWish('"auto"', "Your organization must be verified to generate reasoning summaries.", "reasoning.summary"),
     ],
     say(reply, answer, { path }) {
@@ -366,7 +400,7 @@ export const PLAYED_SERVICES: PlayedService[] = [
       const { thought, text, calls = [] } = answer;
       if (thought) {
         reply.event({ type: "response.reasoning_summary_text.delta", delta: thought });
-        reply.event({ type: "response.output_item.done", item: { type: "reasoning", encrypted_content: "gAAAA" } });
+        reply.event({ type: "response.output_item.done", item: REASONING });
       }
       if (text) reply.event({ type: "response.output_text.delta", delta: text });
       for (const [output_index, { name, args }] of calls.entries()) {
@@ -383,11 +417,13 @@ export const PLAYED_SERVICES: PlayedService[] = [
   },
 ];
 
+const REASONING = { type: "reasoning", id: "rs_1", summary: [], encrypted_content: "gAAAA" };
 const FOLLOW_UPS = JSON.stringify(["A", "B", "C"].map((prompt) => ({ prompt })));
 const TODO = { name: "todo_write", args: { goal: "Sum up", items: [{ subject: "Look", status: "pending" }] } };
 const CALLS: Record<number, PlayedAnswer["calls"]> = {
   2: ["a.txt", "b.txt"].map((path) => ({ name: "write", args: { path, content: "A note" } })),
   3: [{ name: "bm_screenshot", args: {} }],
+  7: [{ name: "bm_tabs", args: {} }],
 };
 
 /** The number in the last message that a person wrote, and whether tools have answered since. */

@@ -1,5 +1,5 @@
 import type { NotificationEvents, Notifications } from "../api/desktop.ts";
-import { hasDisplay } from "../app/environment.ts";
+import { hasDisplay, localeOf } from "../app/environment.ts";
 import { Emitter } from "../Emitter.ts";
 import { notifyOverBus } from "./notifyOverBus.ts";
 import type { Programs } from "./Programs.ts";
@@ -36,10 +36,10 @@ export class SystemNotifications implements Notifications {
     if (!this.isSupported()) throw new Error("The notification can't be shown: there is no display.");
     const { title, body, silent = false } = content;
     const { appName, icon } = this;
-    const words = { appName, icon, title, body: withoutMarkup(body), silent };
-    const takeBack = await notifyOverBus(this.programs.env, words, (fate) =>
-      notification.emit(fate === "ActionInvoked" ? "click" : "close"),
-    );
+    const { env } = this.programs;
+    const action = localeOf(env).startsWith("zh") ? "打开" : "Open";
+    const words = { appName, icon, title, body: withoutMarkup(body), action, silent };
+    const takeBack = await notifyOverBus(env, words, (event) => notification.emit(event));
     if (takeBack) notification.closeBy(takeBack);
     else this.#popUp(notification, content);
   }

@@ -7,11 +7,10 @@ export interface BusNotification {
   icon: string;
   title: string;
   body: string;
+  /** What a click on it does, for the services that show a button for that. */
+  action: string;
   silent: boolean;
 }
-
-/** What becomes of one that is shown. */
-type Fate = "ActionInvoked" | "NotificationClosed";
 
 const TIMEOUT_MS = 5_000;
 const SERVICE = "org.freedesktop.Notifications";
@@ -19,53 +18,60 @@ const SERVICE_PATH = "/org/freedesktop/Notifications";
 const BUS = "org.freedesktop.DBus";
 const HEADER_BYTES = 16;
 const [METHOD_CALL, METHOD_RETURN, FAILURE, SIGNAL] = [1, 2, 3, 4];
-/** To our greeting, to the wish to hear of notifications, and to the notification. */
-const ANSWERS = 3;
 
 /**
  * Has the desktop's service show it, and gives what takes it back; nothing where there is no service. Without a program in
  * between: every user of the computer can read the command lines of all programs. The connection lasts as long as the
- * notification: GNOME tells what becomes of it only where it came from.
+ * notification, since some services tell what becomes of it only there.
  */
-export function notifyOverBus(
+export async function notifyOverBus(
   env: NodeJS.ProcessEnv,
   notification: BusNotification,
-  onFate: (fate: Fate) => void,
+  on: (event: "click" | "close") => void,
 ): Promise<(() => void) | undefined> {
-  return new Promise((resolve) => {
-    const path = socketOf(env);
-    if (!path) return resolve(undefined);
-    const socket = connect(path);
-    const timer = setTimeout(() => socket.destroy(), TIMEOUT_MS);
-    let id: number | undefined;
-    const follow = async () => {
-      let answers = 0;
-      for await (const message of exchange(socket, notification)) {
-        const body = message.length - message.readUInt32LE(4);
-        if (message[1] === SIGNAL) {
-          const fate = (["ActionInvoked", "NotificationClosed"] as const).find((name) => message.includes(`${name}\0`));
-          if (!fate || message.readUInt32LE(body) !== id) continue;
-          if (fate === "NotificationClosed") return;
-          onFate(fate);
-        } else if (++answers === ANSWERS) {
-          if (message[1] === FAILURE) return;
-          clearTimeout(timer);
-          id = message.readUInt32LE(body);
-          const content = new MessageBody().number(id);
-          const order = { signature: "u", content };
-          resolve(() => socket.write(call(4, SERVICE, SERVICE_PATH, "CloseNotification", order)));
-        }
-      }
-    };
-    follow()
-      .catch(() => {})
-      .finally(() => {
-        clearTimeout(timer);
-        socket.destroy();
-        resolve(undefined);
-        if (id !== undefined) onFate("NotificationClosed");
-      });
-  });
+  const path = socketOf(env);
+  if (!path) return undefined;
+  const socket = connect(path);
+  const messages = untilBroken(exchange(socket, notification));
+  const timer = setTimeout(() => socket.destroy(), TIMEOUT_MS);
+  const id = await numberFrom(messages);
+  clearTimeout(timer);
+  if (id === undefined) {
+    socket.destroy();
+    return undefined;
+  }
+  void untilClosed(messages, id, () => on("click")).then(() => on("close"));
+  return () => void socket.write(closeNotification(id));
+}
+
+async function numberFrom(messages: AsyncGenerator<Buffer>): Promise<number | undefined> {
+  const answers: Buffer[] = [];
+  // The bus itself answers the first two calls.
+  while (answers.length < 3) {
+    const { value: message, done } = await messages.next();
+    if (done) return undefined;
+    if ([METHOD_RETURN, FAILURE].includes(message[1] ?? 0)) answers.push(message);
+  }
+  const answer = answers[2];
+  return answer?.[1] === METHOD_RETURN ? firstNumber(answer) : undefined;
+}
+
+async function untilClosed(messages: AsyncGenerator<Buffer>, id: number, onClick: () => void): Promise<void> {
+  for await (const message of messages) {
+    const tells = (signal: string) =>
+      message[1] === SIGNAL && message.includes(`${signal}\0`) && firstNumber(message) === id;
+    if (tells("ActionInvoked")) onClick();
+    if (tells("NotificationClosed")) return;
+  }
+}
+
+const firstNumber = (message: Buffer) => message.readUInt32LE(message.length - message.readUInt32LE(4));
+
+/** A connection that fails has ended, too; a fault of who reads from it isn't caught here. */
+async function* untilBroken(messages: AsyncGenerator<Buffer>): AsyncGenerator<Buffer> {
+  try {
+    yield* messages;
+  } catch {}
 }
 
 async function* exchange(socket: Socket, notification: BusNotification): AsyncGenerator<Buffer> {
@@ -86,7 +92,7 @@ async function* exchange(socket: Socket, notification: BusNotification): AsyncGe
     for (let length = lengthOfFirst(unread); length <= unread.length; length = lengthOfFirst(unread)) {
       const message = unread.subarray(0, length);
       unread = unread.subarray(length);
-      if ([METHOD_RETURN, FAILURE, SIGNAL].includes(message[1] ?? 0)) yield message;
+      yield message;
     }
   }
 }
@@ -99,14 +105,17 @@ const listen = () =>
     content: new MessageBody().text(`type='signal',interface='${SERVICE}'`),
   });
 
-function notify({ appName, icon, title, body, silent }: BusNotification): Buffer {
+function notify({ appName, icon, title, body, action, silent }: BusNotification): Buffer {
   const content = new MessageBody().text(appName).number(0).text(icon).text(title).text(body);
-  content.list(4, () => content.text("default").text(""));
+  content.list(4, () => content.text("default").text(action));
   content.list(8, () => content.text("suppress-sound").signature("b").number(Number(silent)));
   // It stays as long as the service likes.
   content.number(0xffff_ffff);
   return call(3, SERVICE, SERVICE_PATH, "Notify", { signature: "susssasa{sv}i", content });
 }
+
+const closeNotification = (id: number) =>
+  call(4, SERVICE, SERVICE_PATH, "CloseNotification", { signature: "u", content: new MessageBody().number(id) });
 
 function call(
   serial: number,

@@ -168,7 +168,7 @@ test("a notification carries the application's name, through the desktop's servi
   const address = `unix:path=${join(home, "bus")},guid=1`;
   const byService = hear({ DBUS_SESSION_BUS_ADDRESS: address });
   await expect.poll(() => byService.events).toEqual(["click"]);
-  expect(readFileSync(calls, "utf8")).toMatch(/Notify.*Probe\0.*Order <1>\0.*店铺 &amp; Co\0/s);
+  expect(readFileSync(calls, "utf8")).toMatch(/Notify.*Probe\0.*Order <1>\0.*店铺 &amp; Co\0.*default\0.*Open\0/s);
   byService.notification.close();
   await expect.poll(() => byService.events).toEqual(["click", "close"]);
 

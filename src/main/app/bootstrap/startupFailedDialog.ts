@@ -1,7 +1,10 @@
 import { findStorageTrouble, type StorageTrouble, systemErrorCode } from "@korvane/files";
-import type { Shell } from "@korvane/shell";
+import { type Shell, ShellUnavailableError } from "@korvane/shell";
 import { errorMessage } from "#shared/errorMessage.ts";
+import { textLookup } from "#shared/i18n/textLookup.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
+import { normalizeUiLanguage } from "#shared/uiLanguage.ts";
+import { MISSING_SOFTWARE_TEXTS } from "../system/MissingSoftwareNotices.ts";
 
 const OPEN_DATA_DIRECTORY = 1;
 
@@ -27,13 +30,14 @@ export async function showStartupFailedDialog(
   { app, dialogs, desktop }: Pick<Shell, "app" | "dialogs" | "desktop">,
   log: Logger,
 ): Promise<void> {
-  const detail = reasonFor(failure, app.path("userData"));
+  const advice = adviceOnChromium(failure, app.systemLocale());
+  const reason = advice ?? reasonFor(failure, app.path("userData"));
   try {
     const { button } = await dialogs.message({
       type: "error",
       title: "Startup Failed",
-      message: "The application could not initialize. Please restart.",
-      detail,
+      message: advice ?? "The application could not initialize. Please restart.",
+      detail: advice ? undefined : reason,
       buttons: ["Quit", "Open Data Directory"],
       defaultId: 0,
       cancelId: 0,
@@ -43,9 +47,15 @@ export async function showStartupFailedDialog(
   } catch (error) {
     log.warn("[bootstrap] the startup failure could not be shown:", error);
     // Without a display, the terminal is all that is left.
-    console.error(`Startup Failed\n${detail}`);
+    console.error(`Startup Failed\n${reason}`);
   }
   app.exit(1);
+}
+
+/** No restart helps whoever has no Chromium, or only the snap. */
+function adviceOnChromium(failure: unknown, locale: string): string | undefined {
+  if (!(failure instanceof ShellUnavailableError && failure.feature === "windows")) return undefined;
+  return textLookup(MISSING_SOFTWARE_TEXTS, normalizeUiLanguage(locale))("chromium", { packages: "chromium" });
 }
 
 /** The error's own words, after what the user can do about it where that is known. */

@@ -6,7 +6,7 @@ import { textLookup } from "#shared/i18n/textLookup.ts";
 import type { Logger } from "#shared/logging/Logger.ts";
 import type { UiLanguage } from "#shared/uiLanguage.ts";
 
-const TEXTS = { en, "zh-CN": zhCN };
+export const MISSING_SOFTWARE_TEXTS = { en, "zh-CN": zhCN };
 
 interface NoticeParts {
   shell: Pick<Shell, "dialogs" | "notifications">;
@@ -41,7 +41,7 @@ export class MissingSoftwareNotices {
     const { shell, keyringNoticePath, getLanguage } = this.parts;
     const command = missing.installCommand;
     if (readJsonFile(keyringNoticePath) === command) return true;
-    const t = textLookup(TEXTS, getLanguage());
+    const t = textLookup(MISSING_SOFTWARE_TEXTS, getLanguage());
     const box = { title: t("keyring.title"), message: t("keyring.message"), detail: t("keyring.detail", { command }) };
     const wasShown = await shell.dialogs.message({ type: "warning", ...box, buttons: [t("ok")] }).then(
       () => true,
@@ -54,7 +54,7 @@ export class MissingSoftwareNotices {
 
   /** A notification needs nothing but a window. Settles when it has gone. */
   private notify({ feature, installCommand: command }: MissingSoftware): Promise<boolean> {
-    const t = textLookup(TEXTS, this.parts.getLanguage());
+    const t = textLookup(MISSING_SOFTWARE_TEXTS, this.parts.getLanguage());
     const content = { title: t(`${feature}.title`), body: t("install", { command }) };
     const notification = this.parts.shell.notifications.show(content);
     return new Promise((resolve) => {

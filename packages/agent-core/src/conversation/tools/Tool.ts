@@ -189,7 +189,7 @@ function asMeant(value: unknown, schema: unknown): unknown {
   if (!isPlainObject(schema)) return value;
   const { type, properties, items } = schema;
   // Not every service lets them write null where a text may stand.
-  if (value === "null" && Array.isArray(type)) return null;
+  if (Array.isArray(type) && /^null$/i.test(`${value}`)) return null;
   if (typeof value === "string" && typeof type === "string" && type !== "string") return parsed(value) ?? value;
   if (Array.isArray(value)) return value.map((item) => asMeant(item, items));
   if (!isPlainObject(value) || !isPlainObject(properties)) return value;

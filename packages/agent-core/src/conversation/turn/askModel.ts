@@ -124,12 +124,14 @@ function write(run: Run, chunk: ModelChunk): void {
 
 /** A rare tool of ours is called through another. Its secrets, questions and lines are its own all the same. */
 function calledTool({ name, args }: CallChunk, tools: Tool[]): Pick<CallChunk, "name" | "args"> {
-  const rare = name === "tool_action" && tools.find((tool) => tool.isRare && tool.name === args?.toolName);
-  if (!rare) return { name: name.trim() || "unnamed", args };
-  const { arguments: given = {} } = args ?? {};
-  // Some models write them as JSON text. What can't be read isn't kept: it may hold a secret.
-  const read = typeof given === "string" ? parsed(given) : given;
-  return { name: rare.name, args: isPlainObject(read) ? read : null };
+  if (name !== "tool_action" || !args) return { name: name.trim() || "unnamed", args };
+  const { arguments: given = {} } = args;
+  // Some models write them as JSON text. The pages know which of them are secrets only by their names.
+  const read = typeof given === "string" ? parsed(given || "{}") : given;
+  const rare = tools.find((tool) => tool.isRare && tool.name === args.toolName);
+  // What can't be read isn't kept: it may hold a secret.
+  if (!isPlainObject(read)) return { name: rare?.name ?? name, args: null };
+  return rare ? { name: rare.name, args: read } : { name, args: { ...args, arguments: read } };
 }
 
 function trackDropped({ services: { main, life }, turn }: Run, chunk: ModelChunk): void {

@@ -853,7 +853,7 @@ test("the model can change, pause and delete tasks", async () => {
 test.each([
   ["0 9 * * 1", "Every Mon at 09:00"],
   // Of a model that can't write null.
-  ["null", "Manual trigger"],
+  ["Null", "Manual trigger"],
 ])("the question about a new task (%s) tells when it runs, in words", async (cron, words) => {
   const task = { name: "Orders", cron, input: "Count the orders" };
   const { window, create, runNow } = await agentWithTasks({

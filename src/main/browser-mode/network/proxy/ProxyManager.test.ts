@@ -178,6 +178,23 @@ describe("a tunnel", () => {
     ]);
   });
 
+  test("on either road shows a sign of life when quiet, so that no router forgets it", async () => {
+    const ports: (number | undefined)[] = [];
+    const serve = (socket: Socket) => {
+      ports.push(socket.remotePort);
+      echo(socket);
+    };
+    const { tunnelTo } = await startProxy({}, serve);
+    await Promise.all(["shop.example:443", await startTarget(serve)].map((target) => tunnelTo(target, "a").socket));
+    // The system numbers a connection's pending timer: 02 is that of the next keep-alive.
+    const timers = () => {
+      const connections = readFileSync("/proc/net/tcp", "utf8");
+      const row = (port = 0) => new RegExp(`: \\w+:${port.toString(16).padStart(4, "0")} \\S+ 01 \\S+ (\\d+):`, "i");
+      return ports.map((port) => row(port).exec(connections)?.[1]);
+    };
+    await expect.poll(timers, PATIENT).toEqual(["02", "02"]);
+  });
+
   test("goes on when the token is renewed, and the next one has the new token", async () => {
     const { proxies, pop, tunnelTo, heads } = await startProxy();
     const open = tunnelTo("shop.example:443");
@@ -268,7 +285,7 @@ describe("a plain request", () => {
       const answer = new Promise<IncomingMessage>((resolve) => sent.on("response", resolve).on("error", () => {}));
       return { sent, answer };
     }
-    return { ...proxy, site, send };
+    return { ...proxy, site, url, send };
   }
 
   test("arrives as it was sent, and its answer too, also when that is the site's own failure", async () => {
@@ -282,6 +299,14 @@ describe("a plain request", () => {
     await expectEntry({ protocol: "HTTP", status: "completed", statusCode: 503, sentBytes: 5, receivedBytes: 31 });
     expect(warnings()).toMatchObject([[expect.any(String), { errorCategory: "upstream_http" }]]);
     expect((await send({ path: "/not-absolute" }).answer).statusCode).toBe(400);
+  });
+
+  test("doesn't show the site that it came through a proxy", async () => {
+    const { port, url } = await startWithSite(({ rawHeaders }, response) => void response.end(rawHeaders.join(" ")));
+    const browser = connect(port, "127.0.0.1");
+    onTestFinished(() => void browser.destroy());
+    browser.write(`GET ${url} HTTP/1.1\r\nHost: a\r\nProxy-Connection: keep-alive\r\nAccept: b\r\n\r\n`);
+    await expect.poll(() => String(browser.read() ?? ""), PATIENT).toContain("Host a Connection keep-alive Accept b");
   });
 
   test("whose answer breaks off doesn't look whole", async () => {

@@ -295,6 +295,17 @@ describe("working a page", () => {
   });
 
   test.each([
+    ["the list that has the focus, and not in the page under it", `role="listbox"`, "height: 99px", "height: 2000px"],
+    ["the page under a calendar", "", "height: 100vh", ""],
+  ])("a screen further in %s", async (_, role, box, page) => {
+    const pageId = await open(`<!doctype html><body style="margin: 0; ${page}">
+      <div ${role} tabindex="0" style="${box}; overflow: auto"><p style="height: 5000px"></div>
+      <table style="position: fixed; inset: 40%"><td>17</table><script>document.querySelector("div").focus()</script>`);
+    await browser.scrollByScreen(pageId, 1);
+    expect(await browser.evaluate(pageId, "document.querySelector('div').scrollTop")).toBeGreaterThan(50);
+  });
+
+  test.each([
     ["can be reached, as it scrolls that by the wheel", "scroll", false, ["Ship"]],
     ["is closed, where the wheel moves it in another way, as in a carousel", "click", false, []],
     ["is closed, whoever listens to the wheel", "scroll", true, []],

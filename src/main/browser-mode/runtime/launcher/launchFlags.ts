@@ -24,8 +24,9 @@ export function storeLaunchFlags(profileDir: string, store: StoreAppearance, ext
     "--disable-quic",
     // A page's calls would otherwise go around the proxy, and tell the site this computer's own address.
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
-    // The proxy looks names up. Those of a call's servers would otherwise be asked at this computer's own name server.
-    "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE *.localhost, EXCLUDE 127.0.0.1",
+    // The proxy looks names up. This computer's own name server would otherwise be asked for those of a call's servers.
+    // What has no dot, such as "localhost" and "::1", is this computer itself.
+    "--host-resolver-rules=MAP *.* ~NOTFOUND, EXCLUDE *.localhost, EXCLUDE 127.*",
     ...sharedFlags(extensionDirs),
   ];
 }

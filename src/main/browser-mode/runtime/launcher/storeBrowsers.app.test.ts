@@ -27,7 +27,12 @@ async function setUp({ onScreen = false } = {}) {
   const display = onScreen ? await startDisplay() : undefined;
   onTestFinished(() => display?.stop());
   const made = await prepareTestLauncher();
-  made.options.env.DISPLAY = display?.name;
+  if (display) {
+    // As on most desktops, which have both. Left to itself, a browser takes Wayland, and wouldn't start on this one.
+    writeFileSync(join(made.home, "wayland-0"), "");
+    const wayland = { XDG_RUNTIME_DIR: made.home, WAYLAND_DISPLAY: "wayland-0", XDG_SESSION_TYPE: "wayland" };
+    Object.assign(made.options.env, wayland, { DISPLAY: display.name });
+  }
   const launcher = made.createLauncher();
 
   async function openStore(storeId: string, changes?: Partial<NativeStoreLaunchOptions>) {

@@ -5,11 +5,14 @@ import { fetchPatiently, isOnThisComputer } from "../../surroundings/fetchPatien
 import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
 import { messagesWire } from "./messagesWire.ts";
-import { answerOn, type CompletionRequest } from "./OwnWire.ts";
+import { answerOn, type CompletionRequest, type OwnWire } from "./OwnWire.ts";
 import { responsesWire } from "./responsesWire.ts";
 
-/** A model may think for long, and an answer may stream for longer. Only silence ends it. */
-const SILENCE_LIMITS_MS = { firstWord: 290_000, nextWord: 120_000 };
+/**
+ * A model may think for long, also after its service has said that the answer begins, and an answer may stream for longer.
+ * Only silence ends it.
+ */
+const SILENCE_LIMIT_MS = 290_000;
 /** A model on the user's own computer may read for many minutes, and one that has ended hangs up by itself. */
 const SILENCE_LIMIT_HERE_MS = 1_800_000;
 const ERROR_BODY_LENGTH = 10_000;
@@ -21,9 +24,15 @@ export class GatewayLine {
     private readonly cloud: Pick<CloudClient, "fetch">,
   ) {}
 
+  /** Undefined for a model that is asked for completions, as most are. */
+  ownWireOf({ usesTools }: ModelHabits): OwnWire | undefined {
+    if (isAnthropic(this.ai.address)) return messagesWire;
+    return usesTools === "at /responses" ? responsesWire : undefined;
+  }
+
   /** The answer as a streamed completion, whatever the service speaks. */
   ask(request: CompletionRequest, signal: AbortSignal, habits: ModelHabits): AsyncIterable<string> {
-    const wire = isAnthropic(this.ai.address) ? messagesWire : habits.isAtResponses && responsesWire;
+    const wire = this.ownWireOf(habits);
     if (!wire) return this.read("/chat/completions", { ...request, stream: true }, signal);
     return answerOn(wire, this.read(wire.path, wire.bodyOf(request, habits.takesField), signal));
   }
@@ -32,16 +41,15 @@ export class GatewayLine {
   async *read(path: string, body: object | undefined, signal: AbortSignal): AsyncIterable<string> {
     const line = new AbortController();
     const isHere = this.ai.address && isOnThisComputer(this.ai.address);
-    const waitFor = (word: "firstWord" | "nextWord") =>
-      setTimeout(() => line.abort(), isHere ? SILENCE_LIMIT_HERE_MS : SILENCE_LIMITS_MS[word]);
-    let silence = waitFor("firstWord");
+    const wait = () => setTimeout(() => line.abort(), isHere ? SILENCE_LIMIT_HERE_MS : SILENCE_LIMIT_MS);
+    let silence = wait();
     try {
       const response = await this.#send(path, body, AbortSignal.any([signal, line.signal]));
       const decoder = new TextDecoder();
       let complaint = "";
       for await (const bytes of response.body ?? []) {
         clearTimeout(silence);
-        silence = waitFor("nextWord");
+        silence = wait();
         const text = decoder.decode(bytes, { stream: true });
         if (response.ok) yield text;
         else complaint += text;

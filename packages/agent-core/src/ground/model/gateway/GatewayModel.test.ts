@@ -307,6 +307,12 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
     (reply) =>
       reply.refuse(403, { error: { message: "The request failed because your account has an overdue balance." } }),
   ],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(400, { error: "You have reached your specified API usage limits." })],
+  [
+    "USER_TENANT_MODEL_UNAVAILABLE",
+    1,
+    (it) => it.refuse(400, { error: "Your organization must be verified to use it." }),
+  ],
   ["MODEL_UNAUTHORIZED", 1, refusingWithin200(1004, "login fail: Please carry the API secret key")],
   ["MODEL_RATE_LIMITED", 6, refusingWithin200(1002, "rate limit exceeded(RPM)")],
   ["MODEL_LOADING", 11, (reply) => reply.refuse(503, { error: { message: "Loading model", code: 503 } })],
@@ -317,6 +323,16 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
   expect(asked).toHaveLength(requests);
   expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
+});
+
+test("Claude behind a gateway is asked to keep what it reads, unless the gateway refuses that", async () => {
+  const refusal = { error: { message: "Unrecognized key: 'cache_control'" } };
+  const { asked, window } = await agentAsking([(reply) => reply.refuse(400, refusal), (reply) => reply.say("Hi")], {
+    key: "sk-own",
+    model: "anthropic/claude-x",
+  });
+  await window.run("Hello");
+  expect(asked.map((request) => "cache_control" in request)).toEqual([true, false]);
 });
 
 const TOO_LONG = "This model's maximum context length is 8192 tokens.";
@@ -665,14 +681,15 @@ test("a camera's large photo reaches the model smaller, and of one that can't be
   const home = freshHome();
   const files = ["photo.png", "broken.jpg"].map((name) => ({ name, path: join(home, name) }));
   const [photo = "", broken = ""] = files.map(({ path }) => path);
-  const noise = ["-f", "lavfi", "-i", "nullsrc=s=3000x1000,geq=random(1)*255:random(2)*255:random(3)*255"];
+  const noise = ["-f", "lavfi", "-i", "nullsrc=s=1900x1000,geq=random(1)*255:random(2)*255:random(3)*255"];
   execFileSync("ffmpeg", ["-v", "error", ...noise, "-frames:v", "1", photo]);
-  writeFileSync(broken, Buffer.alloc(5 * 1024 * 1024 + 1, "\xff\xd8\xff", "latin1"));
+  writeFileSync(broken, Buffer.alloc(4 * 1024 * 1024, "\xff\xd8\xff", "latin1"));
   const { window, asked } = await agentAsking([(reply) => reply.say("A shoe.")]);
   await window.run("What are these?", { data: { context: { files } } });
-  expect(statSync(photo).size).toBeGreaterThan(5 * 1024 * 1024);
+  // As a file it would do, but not as the text that it's sent as.
+  expect(statSync(photo).size).toBeLessThan(5 * 1024 * 1024);
   expect(asked[0]?.messages[1]?.content).toMatchObject([
-    { text: expect.stringMatching(/broken\.jpg".*more than 5 MB. Make a smaller copy/) },
+    { text: expect.stringMatching(/broken\.jpg".*more than 3.75 MB. Make a smaller copy/) },
     { image_url: { url: expect.stringMatching(/^data:image\/webp;base64,.{1000}/) } },
   ]);
 });
@@ -807,10 +824,10 @@ test("titles that later messages have overtaken are asked for one at a time", as
 });
 
 test.each([
-  ["here", "127.0.0.1", 1_800_000, 1_800_000],
+  ["here", "127.0.0.1", 1_800_000],
   // Not this computer by its name, which is all that counts.
-  ["elsewhere", "0.0.0.0", 290_000, 120_000],
-])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, first, next) => {
+  ["elsewhere", "0.0.0.0", 290_000],
+])("only silence ends a line to a model %s, however long it has streamed", async (_where, host, limit) => {
   const asked = new EventEmitter();
   const server = await serving((_request, reply) => asked.emit("reply", reply));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -819,16 +836,16 @@ test.each([
   const stream = line.read("/chat/completions", {}, AbortSignal.any([]))[Symbol.asyncIterator]();
   const begun = stream.next();
   const [reply]: Reply[] = await once(asked, "reply");
-  vi.advanceTimersByTime(first - 1_000);
+  vi.advanceTimersByTime(limit - 1_000);
   reply?.write("one");
   expect(await begun).toMatchObject({ done: false });
   for (let piece = 0; piece < 3; piece++) {
-    vi.advanceTimersByTime(next - 1_000);
+    vi.advanceTimersByTime(limit - 1_000);
     reply?.write("more");
     expect(await stream.next()).toMatchObject({ done: false });
   }
   const closed = once(Object(reply).response, "close");
-  vi.advanceTimersByTime(next);
+  vi.advanceTimersByTime(limit);
   await expect(stream.next()).rejects.toMatchObject({ code: "MODEL_CONNECTION_LOST" });
   await closed;
 });

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import {
   check,
   type ModelOption,
@@ -6,7 +7,7 @@ import {
   type RecommendationItem,
   z,
 } from "@korvane/protocol";
-import { difference, uniq } from "es-toolkit";
+import { difference, pickBy, uniq } from "es-toolkit";
 import { withTimeLimit } from "../../surroundings/withTimeLimit.ts";
 import { AUTO_MODEL, plainModelOption } from "../ModelCatalog.ts";
 import { plainStartOf, startOf, textOf } from "../messageText.ts";
@@ -144,22 +145,32 @@ export class GatewayModel implements TurnModel {
   /** The request as the model takes it, so far as we know. Its pictures are still to be read. */
   #draft(input: ModelInput, model: string) {
     const { habits, window } = this.#knownOf(model);
-    const echoOf = (toolCallId: string) => {
+    const hasOwnWire = this.line.ownWireOf(habits) !== undefined;
+    const echoOf = (toolCallId: string, isRunning: boolean) => {
       const echo: GatewayEcho | undefined = input.echoes[toolCallId];
-      return echo?.model === model && !this.#outdatedEchoes.has(toolCallId) ? echo : undefined;
+      // There, thoughts hold only after the very words that they came after, and earlier turns are told in short.
+      const isOutdated = this.#outdatedEchoes.has(toolCallId) || (hasOwnWire && !isRunning);
+      return echo?.model === model && !isOutdated ? echo : undefined;
     };
     const history = historyOf(input.messages, echoOf, requestNotesOf(input), window.limitFor(input));
     const last = history.at(-1);
     // Where the model looks. It's stored nowhere: the next request has steps of its own.
     if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });
     const system = { role: "system", content: systemPromptOf(input, this.options.now()) };
-    const { messages, sent } = wireMessagesOf(history, habits);
-    const functions = wireToolsOf(input.tools);
-    const tellsUsage = habits.takesField("stream_options");
-    if (tellsUsage) sent.fields.add("stream_options");
+    const { messages, sent } = wireMessagesOf(history, habits, hasOwnWire);
+    const functions = wireToolsOf(input.tools, model);
+    const wishes = {
+      stream_options: { include_usage: true },
+      // Others keep what they have read without being asked.
+      ...(/claude/i.test(model) && { cache_control: { type: "ephemeral" } }),
+    };
+    const taken = pickBy(wishes, (_wish, name) => habits.takesField(name));
+    for (const name of Object.keys(taken)) sent.fields.add(name);
     const options = {
       ...(functions.length > 0 && { tools: functions }),
-      ...(tellsUsage && { stream_options: { include_usage: true } }),
+      ...taken,
+      ...(habits.usesTools === "at /responses" && { prompt_cache_key: basename(input.outputFolder) }),
+      ...(habits.usesTools === "without thinking" && { reasoning_effort: "none" }),
     };
     return { system, messages, options, sent, size: sizeOf(messages, system, functions) };
   }
@@ -189,9 +200,6 @@ export class GatewayModel implements TurnModel {
         if (!(error instanceof GatewayFailure)) throw error;
         // Each lesson is learnt once, so this comes to an end.
         if (!hasBegun && (this.#leavesOutThoughts(input, error) || habits.learnFrom(error, sent))) continue;
-        // Some gateways pass on that the model uses tools only there, and have no such place.
-        const hasNoTools = habits.isAtResponses && error.code === "MODEL_ADDRESS_WRONG";
-        if (hasNoTools) throw new GatewayFailure("MODEL_WITHOUT_TOOLS");
         const isForLength = error.code === "CONTEXT_OVERFLOW";
         const isPerhapsTooLong = !hasBegun && error.isUnclear && size.bytes > LONG_REQUEST && !isShortened(input);
         if (isForLength || isPerhapsTooLong) window.noteRefusal(input, size, isForLength);

@@ -14,8 +14,8 @@ export class ModelHabits {
   #refusedPictures: string[][] = [];
   readonly #refusedFields = new Set<string>();
   readonly #missedFields = new Set<string>();
-  /** Where some use tools only at /responses. */
-  isAtResponses = false;
+  /** Some use tools only at /responses or, where a gateway has no such place, without thinking. */
+  usesTools: "anywhere" | "at /responses" | "without thinking" = "anywhere";
 
   takesField = (name: string) => !this.#refusedFields.has(name);
   misses = (name: string) => this.#missedFields.has(name) && this.takesField(name);
@@ -45,8 +45,12 @@ export class ModelHabits {
       for (const name of missed) this.#missedFields.add(name);
       if (missed.length > 0) return true;
     }
-    if (failure.complainsOf(COMPLAINTS.atResponses) && !this.isAtResponses) {
-      this.isAtResponses = true;
+    if (this.usesTools === "anywhere" && failure.complainsOf(COMPLAINTS.atResponses)) {
+      this.usesTools = "at /responses";
+      return true;
+    }
+    if (this.usesTools === "at /responses" && failure.code === "MODEL_ADDRESS_WRONG") {
+      this.usesTools = "without thinking";
       return true;
     }
     const refused = [...sent.fields, ...WISHES.filter(this.takesField)].filter(named);

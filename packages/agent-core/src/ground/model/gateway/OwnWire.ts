@@ -1,4 +1,3 @@
-import { omit } from "es-toolkit";
 import { createParser } from "eventsource-parser";
 import { parsed } from "./parsed.ts";
 
@@ -9,6 +8,8 @@ export interface CompletionRequest {
   messages: CompletionMessage[];
   /** None in a question beside the conversation. */
   tools?: { function: { name: string; description: string; parameters: unknown } }[];
+  /** The same for a session's requests, so that they find what was kept of those before. Only /responses knows it. */
+  prompt_cache_key?: string;
 }
 
 export interface CompletionMessage {
@@ -16,7 +17,8 @@ export interface CompletionMessage {
   content: string | CompletionPiece[];
   tool_call_id?: string;
   tool_calls?: { id: string; function: { name: string; arguments: string } }[];
-  reasoning_details?: object[];
+  /** Each holds only where it stood in the answer, which is its index. */
+  reasoning_details?: { index?: number }[];
 }
 
 export interface CompletionPiece {
@@ -52,12 +54,3 @@ export async function* answerOn({ eventOf }: OwnWire, stream: AsyncIterable<stri
 }
 
 export const saying = (delta: object) => ({ choices: [{ delta }] });
-
-/**
- * Signed thoughts hold only after the very words that they came after. What stands before the user's last word is told
- * otherwise by now, and its thoughts are no longer needed.
- */
-export function withNewThoughts(messages: CompletionMessage[]): CompletionMessage[] {
-  const asked = messages.findLastIndex(({ role }) => role === "user");
-  return messages.map((message, place) => (place > asked ? message : omit(message, ["reasoning_details"])));
-}

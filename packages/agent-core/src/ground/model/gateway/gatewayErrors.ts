@@ -74,14 +74,17 @@ export function failureOfEnding(reason: string): GatewayFailure | undefined {
   if (ENDINGS.whole.test(reason)) return undefined;
   if (ENDINGS.atLengthLimit.test(reason)) return new GatewayFailure("MODEL_ANSWER_CUT_OFF");
   if (ENDINGS.windowFull.test(reason)) return new GatewayFailure("CONTEXT_OVERFLOW");
-  return new GatewayFailure(ENDINGS.filtered.test(reason) ? "MODEL_REQUEST_REFUSED" : "MODEL_SERVICE_FAILED");
+  // Whatever it is called. Some makers refuse each later request that holds the same.
+  if (ENDINGS.filtered.test(reason)) return new GatewayFailure("MODEL_REQUEST_REFUSED", "content_filter");
+  return new GatewayFailure("MODEL_SERVICE_FAILED");
 }
 
 function codeOf(status: number, { codes, words }: Complaint): GatewayErrorCode {
   if (status === 402) return "MODEL_QUOTA_EXHAUSTED";
   // The word of a proxy on the way.
   if (status === 407) return "MODEL_CONNECTION_LOST";
-  if (status === 413) return "CONTEXT_OVERFLOW";
+  // One that asks for more than a minute's share is never taken, however long it waits.
+  if (status === 413 || COMPLAINTS.tooLarge.test(words)) return "CONTEXT_OVERFLOW";
   // A service's own codes say more than its sentences.
   const told = codeOfWords(status, codes) ?? codeOfWords(status, words);
   if (told) return told;
@@ -95,8 +98,8 @@ function codeOf(status: number, { codes, words }: Complaint): GatewayErrorCode {
 function codeOfWords(status: number, said: string): GatewayErrorCode | undefined {
   if (COMPLAINTS.noCredit.test(said)) return "MODEL_QUOTA_EXHAUSTED";
   if (COMPLAINTS.wrongKey.test(said)) return "MODEL_UNAUTHORIZED";
-  // One that asks for more than a minute's share is never taken, however long it waits.
-  if (status === 429) return COMPLAINTS.tooLarge.test(said) ? "CONTEXT_OVERFLOW" : undefined;
+  if (COMPLAINTS.notAllowed.test(said)) return "USER_TENANT_MODEL_UNAVAILABLE";
+  if (status === 429) return undefined;
   if (COMPLAINTS.malformedCall.test(said)) return "MODEL_ANSWER_UNREADABLE";
   if (COMPLAINTS.noTools.test(said)) return "MODEL_WITHOUT_TOOLS";
   if (COMPLAINTS.filtered.test(said)) return "MODEL_REQUEST_REFUSED";

@@ -25,13 +25,13 @@ export const REFUSED =
 const isPictureName = (path: string) => /\.(png|jpe?g|gif|webp)$/i.test(path);
 
 /** `pictures` are paths: they are read only for a model that takes them. */
-export type HistoryMessage =
-  { role: "user"; content: string; pictures: string[]; isScreenshot?: boolean } | AssistantMessage | ToolMessage;
+export type HistoryMessage = { role: "user"; content: string; pictures: string[] } | AssistantMessage | ToolMessage;
 
 interface ToolMessage {
   role: "tool";
   tool_call_id: string;
   content: string;
+  pictures?: string[];
 }
 
 export interface AssistantMessage {
@@ -69,7 +69,7 @@ export const wireNameOf = (toolName: string) => toolName.replace(/[^\w-]/g, "_")
  */
 export function historyOf(
   messages: ChatMessage[],
-  echoOf: (toolCallId: string) => GatewayEcho | undefined,
+  echoOf: (toolCallId: string, isRunning: boolean) => GatewayEcho | undefined,
   notes: string[] = [],
   windowTokens = 32_000,
 ): HistoryMessage[] {
@@ -84,7 +84,7 @@ export function historyOf(
   return exchanges.flatMap((exchange) => {
     const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
-    const work = workOf(partsInTime(answers), isRunning, nextId, echoOf, windowTokens);
+    const work = workOf(partsInTime(answers), isRunning, nextId, (id) => echoOf(id, isRunning), windowTokens);
     return [...(request ? [requestOf(request, isRunning, notes)] : []), ...work];
   });
 }
@@ -183,7 +183,6 @@ function workOf(
     const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
     if (calls.length === 0) return text ? [{ ...answer, calls: [] }] : [];
     const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
-    const pictures = isRunning ? named.flatMap(({ call, result }) => pictureIn(call, result) ?? []) : [];
     return [
       {
         ...answer,
@@ -198,19 +197,10 @@ function workOf(
       ...named.map(({ id, call, result }) => {
         // What it has written of a skill is shortened with the call, and holds from now on.
         const written = call.toolName === "skill" ? undefined : call.input;
-        return toolMessage(id, result, written, limits.get(result) ?? limit);
+        const message = toolMessage(id, result, written, limits.get(result) ?? limit);
+        const picture = isRunning && pictureIn(call, result);
+        return picture ? { ...message, pictures: [picture] } : message;
       }),
-      // A tool's result can't carry a picture.
-      ...(pictures.length > 0
-        ? [
-            {
-              role: "user" as const,
-              content: "[The picture that you asked for, not the user's word]",
-              pictures,
-              isScreenshot: true,
-            },
-          ]
-        : []),
     ];
   });
 }

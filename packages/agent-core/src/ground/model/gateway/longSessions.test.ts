@@ -240,46 +240,49 @@ test.each([
   expect([shorter < whole / 2, next >= whole]).toEqual([true, true]);
 });
 
-test.each(["The service refuses it.", "The user stops it before that.", "The user answers with it."])(
-  "a long chat outlives a refused word, and knows what was done and said before and after it. %s",
-  async (how) => {
-    const note = (content: string) => call("write", { path: "refund.txt", content });
-    const question = call("request_user_waiting", { cards: [{ title: "How much?" }] });
-    const rounds = [note("Paid"), how.includes("answers") ? question : note("An AWFUL customer")];
-    const answered: string[] = [];
-    let refusals = 0;
-    const server = await startModelServer((request, reply) => {
-      const text = JSON.stringify(request.messages);
-      if (text.includes("AWFUL")) {
-        refusals++;
-        const hangs = how.includes("stops") && refusals === 1;
-        return hangs || reply.refuse(400, { error: { code: "data_inspection_failed" } });
-      }
-      if (!request.tools) return reply.say(text.includes("Sum up the earlier part") ? "A summary" : FOLLOW_UPS);
-      if (`${request.messages.at(-1)?.content}`.startsWith(RULE)) return reply.refuse(402);
-      answered.push(text);
-      reply.say(rounds.shift() ?? "x".repeat(20_000));
-    });
-    onTestFinished(server.close);
-    server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
-    const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
-    const { sessionId } = await window.send("Refund both");
-    if (how.includes("answers")) {
-      await window.answer(await window.until("WAITING_REQUESTED"), [
-        { cardId: "How much?", freeText: "AWFUL, so 9 EUR" },
-      ]);
+test.each([
+  "The service refuses it.",
+  "The answer ends with a refusal.",
+  "The user stops it before that.",
+  "The user answers with it.",
+])("a long chat outlives a refused word, and knows what was done and said before and after it. %s", async (how) => {
+  const note = (content: string) => call("write", { path: "refund.txt", content });
+  const question = call("request_user_waiting", { cards: [{ title: "How much?" }] });
+  const rounds = [note("Paid"), how.includes("answers") ? question : note("An AWFUL customer")];
+  const answered: string[] = [];
+  let refusals = 0;
+  const server = await startModelServer((request, reply) => {
+    const text = JSON.stringify(request.messages);
+    if (text.includes("AWFUL")) {
+      refusals++;
+      const hangs = how.includes("stops") && refusals === 1;
+      if (how.includes("ends")) return reply.finish("refusal");
+      return hangs || reply.refuse(400, { error: { code: "data_inspection_failed" } });
     }
-    await expect.poll(() => refusals).toBeGreaterThan(0);
-    if (how.includes("stops")) await window.control("session", "stop", { id: sessionId });
-    await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toMatch(/failed|interrupted/);
-    await window.run(RULE, { sessionId });
-    await window.run("Go on", { sessionId });
-    expect(answered.at(-1)).toMatch(new RegExp(`Refund both.*Paid.*Ask the user before.*${RULE}.*Go on`));
-    const refusalsByThen = refusals;
-    for (let turn = 4; turn <= 12; turn++) await window.run(`Question ${turn}`, { sessionId });
-    expect([answered.length, refusals]).toEqual([2 + 10, refusalsByThen]);
-  },
-);
+    if (!request.tools) return reply.say(text.includes("Sum up the earlier part") ? "A summary" : FOLLOW_UPS);
+    if (`${request.messages.at(-1)?.content}`.startsWith(RULE)) return reply.refuse(402);
+    answered.push(text);
+    reply.say(rounds.shift() ?? "x".repeat(20_000));
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ data: [{ id: "small", context_length: 32_000 }] }));
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
+  const { sessionId } = await window.send("Refund both");
+  if (how.includes("answers")) {
+    await window.answer(await window.until("WAITING_REQUESTED"), [
+      { cardId: "How much?", freeText: "AWFUL, so 9 EUR" },
+    ]);
+  }
+  await expect.poll(() => refusals).toBeGreaterThan(0);
+  if (how.includes("stops")) await window.control("session", "stop", { id: sessionId });
+  await expect.poll(async () => (await window.snapshot(sessionId)).detail.status).toMatch(/failed|interrupted/);
+  await window.run(RULE, { sessionId });
+  await window.run("Go on", { sessionId });
+  expect(answered.at(-1)).toMatch(new RegExp(`Refund both.*Paid.*Ask the user before.*${RULE}.*Go on`));
+  const refusalsByThen = refusals;
+  for (let turn = 4; turn <= 12; turn++) await window.run(`Question ${turn}`, { sessionId });
+  expect([answered.length, refusals]).toEqual([2 + 10, refusalsByThen]);
+});
 
 test("short messages after much thinking aren't taken for a server that drops the beginning", async () => {
   let summaries = 0;

@@ -1,9 +1,9 @@
 import { sum } from "es-toolkit";
-import { type CompletionMessage, type CompletionPiece, type OwnWire, saying, withNewThoughts } from "./OwnWire.ts";
+import { type CompletionMessage, type CompletionPiece, type OwnWire, saying } from "./OwnWire.ts";
 import { parsed } from "./parsed.ts";
 
 /** With the thoughts. Each of its models can write as much. */
-const LONGEST_ANSWER = 32_000;
+const LONGEST_ANSWER = 64_000;
 /** Up to here the next request is read at a tenth of the price. */
 const cache_control = { type: "ephemeral" };
 
@@ -59,7 +59,7 @@ function deltaOf(piece: Piece, index = 0): object {
   const { type, id, name, text, thinking, signature, partial_json } = piece;
   if (type === "tool_use") return { tool_calls: [{ index, id, function: { name } }] };
   if (type === "input_json_delta") return { tool_calls: [{ index, function: { arguments: partial_json } }] };
-  if (type === "redacted_thinking") return { reasoning_details: [piece] };
+  if (type === "redacted_thinking") return { reasoning_details: [{ ...piece, index }] };
   if (type === "signature_delta") return { reasoning_details: [{ type: "thinking", index, signature }] };
   if (thinking === undefined) return { content: text };
   return { reasoning: thinking, reasoning_details: [{ type: "thinking", index, text: thinking }] };
@@ -68,7 +68,7 @@ function deltaOf(piece: Piece, index = 0): object {
 /** All results of an answer's calls belong into one turn. */
 function turnsOf(messages: CompletionMessage[]): object[] {
   const turns: { role: string; content: object[] }[] = [];
-  for (const message of withNewThoughts(messages)) {
+  for (const message of messages) {
     const role = message.role === "assistant" ? "assistant" : "user";
     const last = turns.at(-1);
     if (last?.role === role) last.content.push(...blocksOf(message));
@@ -79,16 +79,16 @@ function turnsOf(messages: CompletionMessage[]): object[] {
 
 function blocksOf(message: CompletionMessage): object[] {
   const { content, tool_call_id, tool_calls = [], reasoning_details = [] } = message;
-  if (tool_call_id) return [{ type: "tool_result", tool_use_id: tool_call_id, content }];
   const pieces = typeof content === "string" ? [{ text: content }] : content;
-  return [
-    ...reasoning_details.map(asGiven),
-    // It refuses an empty one.
-    ...pieces.filter(({ text, image_url }) => image_url || text?.trim()).map(pieceOf),
-    ...tool_calls.map(({ id, function: { name, arguments: json } }) => {
-      return { type: "tool_use", id, name, input: Object(parsed(json)) };
-    }),
-  ];
+  // It refuses an empty one.
+  const said = pieces.filter(({ text, image_url }) => image_url || text?.trim()).map(pieceOf);
+  if (tool_call_id) return [{ type: "tool_result", tool_use_id: tool_call_id, content: said }];
+  const calls = tool_calls.map(({ id, function: { name, arguments: json } }) => {
+    return { type: "tool_use", id, name, input: Object(parsed(json)) };
+  });
+  const blocks = [...said, ...calls];
+  for (const { index = 0, ...thought } of reasoning_details) blocks.splice(index, 0, asGiven(thought));
+  return blocks;
 }
 
 const asGiven = ({ type, text, signature, ...rest }: Piece) =>

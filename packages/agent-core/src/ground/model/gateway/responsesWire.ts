@@ -1,4 +1,4 @@
-import { type CompletionMessage, type CompletionPiece, type OwnWire, saying, withNewThoughts } from "./OwnWire.ts";
+import { type CompletionMessage, type CompletionPiece, type OwnWire, saying } from "./OwnWire.ts";
 
 interface ResponsesEvent {
   type?: string;
@@ -13,13 +13,14 @@ interface ResponsesEvent {
 /** OpenAI's. Only here its newest models use tools. */
 export const responsesWire: OwnWire = {
   path: "/responses",
-  bodyOf: ({ model, messages, tools }, takes) => ({
+  bodyOf: ({ model, messages, tools, prompt_cache_key }, takes) => ({
     model,
+    prompt_cache_key,
     stream: true,
     // It keeps nothing of the conversation, so the thoughts come along, encrypted, to be given back.
     store: false,
     include: ["reasoning.encrypted_content"],
-    input: withNewThoughts(messages).flatMap(itemsOf),
+    input: messages.flatMap(itemsOf),
     ...(tools && {
       // In its strict mode, the model has to give each argument that it may leave out.
       tools: tools.map(({ function: tool }) => ({ type: "function", strict: false, ...tool })),
@@ -45,7 +46,7 @@ export const responsesWire: OwnWire = {
         return saying({ tool_calls: [{ index, id: item.call_id, function: { name: item.name } }] });
       case "response.output_item.done":
         if (item?.phase === "commentary") return saying({ content: "\n\n" });
-        return item?.type === "reasoning" ? saying({ reasoning_details: [{ data: item }] }) : undefined;
+        return item?.type === "reasoning" ? saying({ reasoning_details: [{ index, data: item }] }) : undefined;
       case "response.completed":
       case "response.incomplete":
         return {
@@ -63,14 +64,16 @@ export const responsesWire: OwnWire = {
 };
 
 function itemsOf(message: CompletionMessage): object[] {
-  const { role, content, tool_call_id, tool_calls = [], reasoning_details = [] } = message;
+  const { role, tool_call_id, tool_calls = [], reasoning_details = [] } = message;
+  const content = typeof message.content === "string" ? message.content : message.content.map(pieceOf);
   if (tool_call_id) return [{ type: "function_call_output", call_id: tool_call_id, output: content }];
   const phase = role === "assistant" && { phase: tool_calls.length > 0 ? "commentary" : "final_answer" };
-  return [
-    ...reasoning_details.map((thought) => Object(thought).data),
-    ...(content ? [{ role, content: typeof content === "string" ? content : content.map(pieceOf), ...phase }] : []),
+  const items: object[] = [
+    ...(content ? [{ role, content, ...phase }] : []),
     ...tool_calls.map(({ id, function: called }) => ({ type: "function_call", call_id: id, ...called })),
   ];
+  for (const { index = 0, ...thought } of reasoning_details) items.splice(index, 0, Object(thought).data);
+  return items;
 }
 
 const pieceOf = ({ text, image_url }: CompletionPiece) =>

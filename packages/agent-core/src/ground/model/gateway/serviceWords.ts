@@ -6,24 +6,26 @@ export const COMPLAINTS = {
   tooLong:
     /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
   noCredit:
-    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit/i,
+    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit|api usage limits/i,
   wrongKey:
     /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)|login fail/i,
   tooOften: /\brate.?limit|too many requests/i,
   tooLarge: /request too large/i,
   noTools:
-    /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)/i,
+    /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)|use \/v1\/responses/i,
   /** In a 404: an address without such a service says nothing of a model. */
   noModel: /\bmodel\b|no endpoints found/i,
+  notAllowed: /organization must be verified/i,
   /** Of a server that has only just been started. */
   isLoading: /\bloading model|model.{0,100} (is|being) (currently |still )?load(ing|ed)/i,
   /** The model's own mistake: it may do better when asked again. */
   malformedCall: /tool_use_failed|failed to call a function/i,
   filtered:
-    /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violates? .{0,20}(guidelines|policy)/i,
+    /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violat(es?|ing) .{0,20}(guidelines|policy)/i,
   noPictures:
     /\b(support|accept)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
-  atResponses: /\bv1\/responses\b/,
+  /** Also in the codes of GitHub's and Azure's. */
+  atResponses: /\bv1\/responses\b|unsupported_api_for_model|OperationNotSupported/,
   /** Signed ones hold only after the very words that they came after, and encrypted ones only for one account. */
   outdatedThoughts:
     /invalid .?signature|thinking.{1,60}cannot be modified|encrypted content.{1,120}(verified|decrypted)/i,

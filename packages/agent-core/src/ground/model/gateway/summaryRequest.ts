@@ -51,7 +51,7 @@ function entryOf(message: HistoryMessage, questionIds: Set<string>): string {
     return `## The user's answers\n\n${message.content}`;
   }
   if (message.role === "tool") return `## Result\n\n${quoted(cut(message.content, LENGTHS.tool))}`;
-  if (message.role === "user") return `## ${message.isScreenshot ? "Screenshot" : "User"}\n\n${message.content}`;
+  if (message.role === "user") return `## User\n\n${message.content}`;
   const calls = message.calls.map(({ id, name, arguments: json }) => {
     // An answer names the chosen option by its id alone.
     return `Calls ${name} with ${questionIds.has(id) ? json : cut(json, LENGTHS.arguments)}`;

@@ -7,8 +7,9 @@ import type { CompletionMessage } from "./OwnWire.ts";
 import type { SmallerPictures } from "./SmallerPictures.ts";
 
 const MOST_PICTURES = 10;
-const LARGEST_BYTES = 5 * 1024 * 1024;
-const TOO_LARGE = ", as it has more than 5 MB. Make a smaller copy and read that";
+/** Services take 5 MB, and count those of the text that it's sent as, which is a third longer. */
+const LARGEST_BYTES = 3.75 * 1024 * 1024;
+const TOO_LARGE = ", as it has more than 3.75 MB. Make a smaller copy and read that";
 /** How a file of each type begins. Pictures from the web often have another one's name, and services refuse such. */
 const TYPES = { png: /^\x89PNG/, jpeg: /^\xff\xd8\xff/, gif: /^GIF8/, webp: /^RIFF.{4}WEBP/s };
 
@@ -17,10 +18,13 @@ const FOREIGN_SIGNATURE = { google: { thought_signature: "skip_thought_signature
 
 const THOUGHT_FIELDS = ["reasoning_content", "reasoning", "reasoning_details"];
 
-/** The history as this model takes it, its pictures still as paths, and what of it the model might refuse. */
-export function wireMessagesOf(history: HistoryMessage[], habits: ModelHabits) {
+/**
+ * The history as this model takes it, its pictures still as paths, and what of it the model might refuse. `hasOwnWire`:
+ * there, a tool's result can hold pictures.
+ */
+export function wireMessagesOf(history: HistoryMessage[], habits: ModelHabits, hasOwnWire: boolean) {
   const sent = { fields: new Set<string>(), pictures: picturesFor(history, habits) };
-  const messages = inStrictOrder(history).map((message) => {
+  const messages = inStrictOrder(hasOwnWire ? history : withPicturesApart(history)).map((message) => {
     if (message.role !== "assistant") return message;
     const { fields, ...answer } = answerFor(message, habits);
     for (const name of fields) sent.fields.add(name);
@@ -57,6 +61,22 @@ export function withPictures(
   return Promise.all(messages.map((message) => ("pictures" in message ? withOwnPictures(message, lookAt) : message)));
 }
 
+/** Those that tools have taken follow all results of an answer's calls, as if the user had sent them. */
+function withPicturesApart(history: HistoryMessage[]): HistoryMessage[] {
+  const taken: string[] = [];
+  return history.flatMap((message, place): HistoryMessage[] => {
+    if (message.role !== "tool") return [message];
+    taken.push(...(message.pictures ?? []));
+    const result = message.pictures ? omit(message, ["pictures"]) : message;
+    if (taken.length === 0 || history[place + 1]?.role === "tool") return [result];
+    return [
+      result,
+      { role: "assistant", content: "I'll look at the picture.", thoughts: "", calls: [] },
+      { role: "user", content: "[The picture that you asked for, not the user's word]", pictures: taken.splice(0) },
+    ];
+  });
+}
+
 /** Strict services want an answer after each of the user's messages and after the last result, and never two. */
 function inStrictOrder(history: HistoryMessage[]): HistoryMessage[] {
   const ordered: HistoryMessage[] = [];
@@ -68,8 +88,7 @@ function inStrictOrder(history: HistoryMessage[]): HistoryMessage[] {
       continue;
     }
     if (message.role === "user" && before && before.role !== "assistant") {
-      const content = message.isScreenshot ? "I'll look at the picture." : "[No answer came.]";
-      ordered.push({ role: "assistant", content, thoughts: "", calls: [] });
+      ordered.push({ role: "assistant", content: "[No answer came.]", thoughts: "", calls: [] });
     }
     ordered.push(message);
   }
@@ -101,7 +120,7 @@ function answerFor(message: AssistantMessage, habits: ModelHabits) {
 }
 
 function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
-  const pictures = history.flatMap((message) => (message.role === "user" ? message.pictures : []));
+  const pictures = history.flatMap((message) => ("pictures" in message && message.pictures) || []);
   const newestFirst = uniq(pictures.reverse());
   // Several at once: each time, all that comes after them is read at the full price.
   const leftOut = Math.ceil(Math.max(0, newestFirst.length - MOST_PICTURES) / 5) * 5;
@@ -110,7 +129,7 @@ function picturesFor(history: HistoryMessage[], habits: ModelHabits): string[] {
 
 /** The newest pictures go along, if the model takes any. Each of the others becomes a note. */
 async function withOwnPictures(
-  { content, pictures }: { content: string; pictures: string[] },
+  { pictures = [], content, ...message }: Exclude<HistoryMessage, AssistantMessage>,
   lookAt: (path: string) => Promise<Look>,
 ) {
   const lines = [content];
@@ -121,7 +140,7 @@ async function withOwnPictures(
     else lines.push(`[You can't see the picture ${JSON.stringify(path)}${reason}. Say so if it matters.]`);
   }
   const text = lines.join("\n");
-  return { role: "user", content: images.length > 0 ? [{ type: "text", text }, ...images] : text };
+  return { ...message, content: images.length > 0 ? [{ type: "text", text }, ...images] : text };
 }
 
 interface Look {

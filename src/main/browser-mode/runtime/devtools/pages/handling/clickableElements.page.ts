@@ -3,14 +3,14 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { controlsOnPage, isEditor } from "../reading/controlsOnPage.page.ts";
+import { controlsOnPage, DIALOG, isEditor, OPENS_LIST, showsHand } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
 import { readPage } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
-import { canComeIn, liesBeside, MODAL, screensLeft } from "../reading/scrolling.page.ts";
+import { canComeIn, liesBeside, screensLeft } from "../reading/scrolling.page.ts";
 import { startOf, textOf } from "../reading/textOf.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import { wordsBeside } from "../recognising/seenControls.page.ts";
@@ -21,9 +21,6 @@ const MOST_BESIDE = 200;
 /** Of all long texts in fields. Whoever adds a sentence to a product's description types all of it anew. */
 const MAX_TEXT_LENGTH = 20_000;
 const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="submit" i]';
-/** It may lie over all, too, but a press beside it closes it. */
-const OPEN_LIST = ":is([aria-haspopup=menu], [aria-haspopup=listbox], [aria-haspopup=true])[aria-expanded=true]";
-const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 
 /** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
@@ -32,7 +29,10 @@ export default function snapshotClickableElements(): PageSnapshot {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
   const liesUnderDialog = findDialog();
-  const onScreen = controlsOnPage().filter((it) => isOnScreen(it) && !liesUnderDialog(it));
+  const controls = new Set(controlsOnPage());
+  const onScreen = [...document.querySelectorAll("*")].filter(
+    (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && !liesUnderDialog(it),
+  );
   // What comes free only by a click mustn't take the place of what already is.
   const hasRoom = onScreen.length <= MAX_ELEMENTS;
   const reachable = onScreen.filter((it, index) => canBeUsed(it, hasRoom) && !leadsWhere(it, onScreen[index - 1]));
@@ -86,17 +86,17 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
   return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
 }
 
-/** It lays a sheet over the whole page, and says that nothing else can be used, or hides that from screen readers. */
+/** It has the focus, unless a list has, and says that nothing else can be used, or hides all else from screen readers. */
 function findDialog(): (element: Element) => boolean {
-  // At the side, where no bar for cookies lies.
-  const opener = document.querySelector(OPEN_LIST);
-  const atSide = opener ? opener.closest(DIALOG) : document.elementFromPoint(1, innerHeight / 2);
-  const sheet = atSide?.closest(MODAL) ?? atSide;
-  if (!sheet) return () => false;
-  const isFixed = getComputedStyle(sheet).position === "fixed";
-  const isModal = sheet.matches(MODAL) || (isFixed && sheet.querySelector(MODAL) !== null);
+  const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
+  const { activeElement: focused } = document;
+  // Some lists stand in a box that calls itself a dialog.
+  const inFront = (focused?.closest("[role=menu], [role=listbox]") && opener) || focused;
+  const dialog = inFront?.closest(DIALOG) ?? opener?.closest(DIALOG);
+  if (!dialog) return () => false;
+  const isModal = dialog.matches("dialog:modal, [aria-modal=true]");
   return (element) =>
-    (element.compareDocumentPosition(sheet) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
+    (element.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
     (isModal || element.closest("[aria-hidden=true], [inert]") !== null) &&
     !freePointOf(element);
 }

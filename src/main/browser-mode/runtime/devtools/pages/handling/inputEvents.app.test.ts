@@ -86,7 +86,7 @@ test("a click that keeps the page busy for long isn't told as one that didn't ha
 
 test("Enter goes to the field that was filled in, and to nothing else", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>
-    <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
+    <input oninput="if (this.value.length === 4) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
     <form onsubmit="did.push(field.value); return false"><input id="field" oninput="if (this.value.length === 2) this.value += '%'"></form>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });

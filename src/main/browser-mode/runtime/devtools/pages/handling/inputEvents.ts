@@ -186,6 +186,8 @@ async function pressKeys(connection: CdpConnection, sessionId: string, text: str
       windowsVirtualKeyCode: KEY_NUMBERS[key] ?? (/[a-z\d ]/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0),
     };
     await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...press, text: key }, sessionId);
+    // Some pages write a price in their own way just after each key, and the next would be lost.
+    await evaluateInSession(connection, sessionId, { expression: "new Promise((done) => setTimeout(done))" });
     await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...press }, sessionId);
   }
 }

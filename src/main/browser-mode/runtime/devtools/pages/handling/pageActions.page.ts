@@ -1,5 +1,5 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, freePointOf, innermostAt } from "../reading/aiming.page.ts";
+import { aimAt, innermostAt } from "../reading/aiming.page.ts";
 import { selectLetters } from "../reading/editorLines.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
@@ -10,15 +10,12 @@ import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scr
 import { textOf } from "../reading/textOf.page.ts";
 import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
-import delay from "./delay.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
+import { leaveField } from "./leaveField.page.ts";
 import { leaveMenu } from "./leaveMenu.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
 import { hasFocus, prepareField, readField } from "./typing.page.ts";
-
-const CLOSING_MS = 500;
-const PAUSE_MS = 50;
 
 export default {
   pressByScript,
@@ -68,13 +65,7 @@ export default {
   async aimAtElement(index) {
     const element = lookOf(index).find(index, true);
     await leaveMenu(element);
-    try {
-      return aimAt(element, index);
-    } catch (covered) {
-      if (!leaveField()) throw covered;
-      await untilFree(element);
-      return aimAt(element, index);
-    }
+    return aimAt(element, index);
   },
 
   aimAtPoint(point) {
@@ -182,22 +173,6 @@ export default {
     return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
   },
 } satisfies PageActions;
-
-/** Gives whether it was the agent's. */
-function leaveField(): boolean {
-  const { activeElement } = document;
-  // Not where the person writes on.
-  const isAgents = [...filledFields()].some(
-    ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
-  );
-  if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
-  return isAgents;
-}
-
-/** A calendar lies over what is below as long as its field has the focus, and then goes slowly. */
-async function untilFree(element: Element): Promise<void> {
-  for (let waited = 0; waited < CLOSING_MS && !freePointOf(element); waited += PAUSE_MS) await delay(PAUSE_MS);
-}
 
 function requireFocus(field: Element | undefined, focused: EventTarget | null): void {
   if (!hasFocus(field, focused)) throw refusal("the focus has gone on");

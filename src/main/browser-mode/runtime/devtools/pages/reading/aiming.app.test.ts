@@ -157,7 +157,7 @@ test.each(["group", "dialog"])(
         more.ariaExpanded = isOpen;
         menu.hidden = !isOpen;
       };
-      addEventListener("pointerdown", ({ target }) => target === document.documentElement && show(false));
+      addEventListener("keydown", ({ key }) => key === "Escape" && show(false));
     </script>`);
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex: 0 });
@@ -188,10 +188,23 @@ test("the calendar of the field that was filled in closes before what it covers 
   expect(await evaluate("document.title")).toBe("saved");
 });
 
+test("the days of a calendar and a row that opens can be pressed, and the page under the calendar's clear sheet, too", async () => {
+  const press = (name: string) => `style="cursor: pointer" onclick="did.push('${name}')"`;
+  const { ask, evaluate } = await onForm(`<script>did = []</script><button ${press("Save")}>Save</button>
+    <table><tr ${press("Anna")}><td><input type="checkbox"><td>Anna<td>20.00</table>
+    <div id="sheet" style="position: fixed; inset: 0"></div>
+    <table style="position: fixed; top: 50vh"><tr><td ${press("17")}>17<td ${press("18")}>18</table>
+    <script>addEventListener("keydown", ({ key }) => key === "Escape" && sheet.remove())</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements.map(({ name }: { name: string }) => name)).toEqual(["Save", "", "Anna", "17", "18"]);
+  for (const elementIndex of [4, 0, 2]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["18", "Save", "Anna"]);
+});
+
 test("a look tells what is fading in, and gives numbers only to what a dialog leaves free", async () => {
   const { ask } = await onForm(`<style>@keyframes fade { from { opacity: 0 } }</style><button>Export</button>
     <div style="position: fixed; inset: 0"><div role="dialog" aria-modal="true" style="animation: fade 1s steps(1)">
-      Refund 12.00? <button>Refund</button></div></div>`);
+      Refund 12.00? <button autofocus>Refund</button></div></div>`);
   const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };
   expect(await ask("browser_snapshot")).toMatchObject(look);
 });

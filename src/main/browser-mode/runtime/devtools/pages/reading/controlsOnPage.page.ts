@@ -1,3 +1,5 @@
+import { ROWS } from "#shared/cellsByRow.page.ts";
+
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox", "option"];
 export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
 /** Of lists that a page draws itself. The roles of their options may stand in a copy for screen readers. */
@@ -11,12 +13,30 @@ export const CHOICES = `${TICKED}, [role=option], select`;
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
 export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
+export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
+/** Of a menu or a choice. */
+export const OPENS_LIST = ":is([role=combobox], [aria-haspopup=true], [aria-haspopup=menu], [aria-haspopup=listbox])";
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
   const controls = [...document.querySelectorAll(`${CONTROLS}, body [contenteditable]`)];
   return controls.filter((element) => (element.matches(CONTROLS) || isEditor(element)) && element.checkVisibility());
 }
+
+/**
+ * What a page lets people press without saying so, as the days of a calendar or a row that opens: there the pointer becomes a
+ * hand. Of a row, its first text.
+ */
+export function showsHand(element: Element): boolean {
+  const { parentElement: around } = element;
+  if (!around || !hasHand(element)) return false;
+  const isPlain = (it: Element) =>
+    !it.querySelector(CONTROLS) && !it.closest(`${CONTROLS}, label`) && it.textContent.trim() !== "";
+  if (!hasHand(around)) return !element.matches(ROWS) && isPlain(element);
+  return around.matches(ROWS) && !around.querySelector("a") && [...around.children].find(isPlain) === element;
+}
+
+const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer";
 
 /** What a click there uses, such as the button around an icon. */
 export const controlOf = (element: Element) => element.closest(INTERACTIVE) ?? element;

@@ -15,6 +15,7 @@ export function stateOf(element: Element, name: string): ElementState {
     isOn("selected") && "selected",
     isOn("pressed") && "pressed",
     (element.matches(":disabled") || isOn("disabled")) && "disabled",
+    element.matches("input[readonly], textarea[readonly]") && "read-only",
     element.matches("[type=file]") && "only the user can choose a file",
     element.matches(SECRET) && shownTextOf(element) && "filled in",
     isEditor(element) && element.querySelector(FORMATTED) && "what you change loses its pictures and formatting",

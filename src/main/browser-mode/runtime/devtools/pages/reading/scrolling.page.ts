@@ -1,28 +1,27 @@
 import { parentOf } from "#shared/shownTree.page.ts";
 import { innermostAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
-import { controlsOnPage } from "./controlsOnPage.page.ts";
-import type { Point } from "./pageAnswers.ts";
+import { controlsOnPage, DIALOG } from "./controlsOnPage.page.ts";
 
 type Direction = 1 | -1;
-
-/** A dialog or drawer that keeps people from the rest of the page. */
-export const MODAL = "dialog:modal, [aria-modal=true]";
 
 const CUTTING = Symbol.for("korvane.cuttingBoxes");
 const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
 
-/** Of what lies over the page, or else of the window. */
-function middle(): Point {
-  const over = [...document.querySelectorAll(MODAL)].findLast((it) => it.checkVisibility({ visibilityProperty: true }));
-  return centreOf(over?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight));
+/** The list or dialog that has the focus. */
+const boxInFront = () => document.activeElement?.closest(`[role=listbox], ${DIALOG}`);
+
+/** In the middle of that box, and in that of the window. */
+function middles(): (Element | null)[] {
+  const boxes = [boxInFront()?.getBoundingClientRect() ?? [], new DOMRect(0, 0, innerWidth, innerHeight)].flat();
+  return boxes.map((box) => innermostAt(centreOf(box)));
 }
 
-/** Around that middle, and around what lies beside the window. Nothing, where there are none. */
+/** Around those, and around what lies beside the window. Nothing, where there are none. */
 export function findCuttingBoxes(): Element[] | undefined {
   const beside = controlsOnPage().filter((it) => liesBeside(it.getBoundingClientRect()));
   const boxes = new Set<Element>();
-  for (const inner of [innermostAt(middle()), ...beside]) {
+  for (const inner of [...middles(), ...beside]) {
     for (let box = inner; box && box !== document.body && !boxes.has(box); box = parentOf(box)) {
       const isFull = box.scrollHeight > box.clientHeight || box.scrollWidth > box.clientWidth;
       if (isFull && getComputedStyle(box).overflow.includes("hidden")) boxes.add(box);
@@ -77,21 +76,25 @@ export function canComeIn(element: Element | null, { left, right }: Span): boole
 }
 
 /**
- * Of all that moves that middle, the outermost that can go on. Many shops keep the page still and scroll a box in it, but a
- * long text in a form mustn't hold that up.
+ * Of all that moves the first of those middles, the outermost that can go on. Many shops keep the page still and scroll a box
+ * in it, but a long text in a form mustn't hold that up.
  */
 function scrollerFor(direction: Direction): Element {
   const { body, documentElement: root } = document;
   const page = document.scrollingElement ?? root;
   // The window takes over how the body scrolls, unless the root has a way of its own.
   const end = getComputedStyle(root).overflowY === "visible" ? body : root;
+  const inFront = boxInFront();
   let found: Element | undefined;
-  let box = innermostAt(middle());
-  for (; box && box !== end; box = parentOf(box)) {
-    const { overflowY, position } = getComputedStyle(box);
-    if ((/auto|scroll/.test(overflowY) || isWheelBox(box)) && screensLeftIn(box, direction) > 0) found = box;
-    // A dialog stays where it is when the page behind it moves.
-    if (position === "fixed" && found) return found;
+  // A calendar that is open may lie over the middle.
+  for (const inner of [...middles(), ...document.elementsFromPoint(innerWidth / 2, innerHeight / 2)]) {
+    for (let box = inner; box && box !== end; box = parentOf(box)) {
+      const { overflowY, position } = getComputedStyle(box);
+      if ((/auto|scroll/.test(overflowY) || isWheelBox(box)) && screensLeftIn(box, direction) > 0) found = box;
+      // A dialog stays where it is when the page behind it moves.
+      if (found && (position === "fixed" || box === inFront)) return found;
+    }
+    if (found) break;
   }
   return found && screensLeftIn(page, direction) === 0 ? found : page;
 }

@@ -9,7 +9,7 @@ import { boxOf, type PageReading, type ReadText, readPage, textsIn } from "../re
 import { refusal } from "../reading/refusal.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
-import { DIALOG, type Meant, recognise } from "./recognise.page.ts";
+import { type Meant, OVERLAY, recognise } from "./recognise.page.ts";
 import { headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 
 const OPEN = "[aria-haspopup][aria-expanded=true]";
@@ -197,7 +197,7 @@ function requirePage(url: string, view: string): void {
 
 /** Not the frame of a page, which may stay in place, too. */
 const liesOverPage = (box: Element) =>
-  box.matches(DIALOG) || (getComputedStyle(box).position === "fixed" && !box.querySelector("nav, main"));
+  box.matches(OVERLAY) || (getComputedStyle(box).position === "fixed" && !box.querySelector("nav, main"));
 
 const isSameBox = (one: DOMRect, other: DOMRect) =>
   (["left", "top", "width", "height"] as const).every((side) => Math.round(one[side]) === Math.round(other[side]));

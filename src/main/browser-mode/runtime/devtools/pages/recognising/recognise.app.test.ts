@@ -330,10 +330,17 @@ test("a choice that saves at once isn't made for the next order", async () => {
   expect(await evaluate("did")).toEqual(["Order 18"]);
 });
 
-test("a few things in a list are ticked after one look, though the page counts them above it", async () => {
-  const { ask, evaluate } = await onForm(`<p id="count">Open</p><table>${["Mia", "Tom", "Ada"]
+test.each([
+  ["above it", `<p id="count">Open</p>`, ""],
+  [
+    "below it, beside another list",
+    "",
+    `<p id="count">Add 0</p></div><table><tr><td><input type="checkbox"></td></tr></table>`,
+  ],
+])("a few things in a list are ticked after one look, though the page counts them %s", async (_, above, below) => {
+  const { ask, evaluate } = await onForm(`<div>${above}<table>${["Mia", "Tom", "Ada"]
     .map((name) => `<tr><td><input type="checkbox"></td><td>${name}</td></tr>`)
-    .join("")}</table><script>
+    .join("")}</table>${below}<script>
     const ticked = () => [...document.querySelectorAll("tr")].filter((row) => row.querySelector(":checked"));
     onchange = () => (count.innerHTML = ticked().length + " selected <button>Delete</button>")</script>`);
   await ask("browser_snapshot");

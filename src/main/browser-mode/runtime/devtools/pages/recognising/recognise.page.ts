@@ -1,4 +1,4 @@
-import { controlOf, controlsOnPage } from "../reading/controlsOnPage.page.ts";
+import { controlOf, controlsOnPage, DIALOG } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
 import { type PageReading, type ReadText, readPage, TICK, textsIn, wordsOf } from "../reading/readPage.page.ts";
@@ -25,7 +25,7 @@ interface Look {
 }
 
 /** Also a small one beside the button that asks. */
-export const DIALOG = "dialog, [role=dialog], [role=alertdialog], [role=tooltip]";
+export const OVERLAY = `${DIALOG}, [role=tooltip]`;
 const MOST_TOLD = 300;
 const NAMED = "call it again with a text in `beside` that only its row has";
 
@@ -60,7 +60,10 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const filledIn = new Map(
     [...look.filledIn].flatMap(([field, texts]) => textsIn(field, before).map((it) => [it, texts] as const)),
   );
-  const known = textsAround(seen, before).flatMap((it) => filledIn.get(it) ?? it);
+  // Below its row, a total or a button may count what is chosen.
+  const startOf = (it: Element) => before.spans.get(it)?.from ?? 0;
+  const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
+  const known = textsAround({ ...seen, titles }, before).flatMap((it) => filledIn.get(it) ?? it);
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
     // There may be more, as under the pointer.
@@ -102,6 +105,6 @@ function isNamed(it: Seen, reading: PageReading, names: RegExp[]): boolean {
 /** A button above a list, for all that is ticked there, is none of those in its rows, and nor is one in a dialog over them. */
 function likesOf({ element, label, row }: Seen, all: Seen[]): Seen[] {
   const isLike = (it: Seen) =>
-    it.label === label && !it.row === !row && it.element.closest(DIALOG) === element.closest(DIALOG);
+    it.label === label && !it.row === !row && it.element.closest(OVERLAY) === element.closest(OVERLAY);
   return all.filter((it) => it.element !== controlOf(element) && isLike(it));
 }
