@@ -60,6 +60,14 @@ test("a price is typed key by key, as some pages only take it so, and no key goe
   ]);
 });
 
+test("an editor for code replaces its text, which isn't in the field that takes the keys", async () => {
+  const { ask, evaluate } = await onForm(`<script>code = "old"</script>
+    <textarea onkeydown="if (event.ctrlKey && event.key === 'a') code = ''" oninput="code += event.data"></textarea>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "new" });
+  expect(await evaluate("code")).toBe("new");
+});
+
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
     `<div contenteditable><p>A <b>hand-made</b> pot 🎉</p> <ul><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,

@@ -17,6 +17,8 @@ import { pageActionScript } from "./pageScripts.ts";
 export type MouseButton = NonNullable<BrowserParams<"browser_click">["button"]>;
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
+/** Editors for code hold their text elsewhere than in the field that takes the keys, and select it themselves. */
+const SELECT_ALL = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: 2, commands: ["selectAll"] };
 /** Older pages know a key by its number. That of a letter or digit is its own. */
 const KEY_NUMBERS: Partial<Record<string, number>> = { ",": 188, "-": 189, ".": 190 };
 const MAX_TOLD_LENGTH = 500;
@@ -148,6 +150,11 @@ export function typeInto(
     requireWay(act);
     const { keys } = field;
     if (keys) await guarded(connection, sessionId, "guardKeys", act, () => pressKeys(connection, sessionId, keys));
+    if (field.whole) {
+      await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...SELECT_ALL }, sessionId);
+      await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...SELECT_ALL }, sessionId);
+      await connection.send("Input.insertText", { text: field.whole }, sessionId);
+    }
     for (const change of field.changes ?? []) {
       await evaluate(pageActionScript("selectChange", change));
       await typeOver(connection, sessionId, change, field.lineCommand);

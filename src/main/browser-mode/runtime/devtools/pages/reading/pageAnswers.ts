@@ -22,6 +22,8 @@ export const PreparedFieldAnswer = openRecord({
   expected: z.string(),
   /** What is still to be typed for that, letter by letter: some pages only take a price or a date so. */
   keys: z.string().optional(),
+  /** The same, at once. */
+  whole: z.string().optional(),
   /** What is still to be done for that in an editor. */
   changes: z.array(Change).optional(),
   /** Of the browser, for a new line there. */
