@@ -45,7 +45,7 @@ export interface PageActions {
   guardEnter(): void;
   /** Gives why the input was kept from the page, if it was. */
   endInput(): { refusal?: string };
-  /** Focuses the field, and fills it in unless that takes keys or is an editor. */
+  /** Focuses the field, and tells what is still to be typed there. One that takes no typed characters gets the text as its value. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
   /** In the editor that was prepared. */
   selectChange(change: Change): Promise<void>;
