@@ -48,7 +48,8 @@ test("a text replaces the old one where the page would write that back, and is h
 });
 
 test("a price is typed key by key, as some pages only take it so, and no key goes where the focus has gone on to", async () => {
-  const { ask, evaluate } = await onForm(`<input value="7" onkeydown="typed += event.keyCode === 190 ? '.' : event.key"
+  const { ask, evaluate } =
+    await onForm(`<input value="7" onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key"
     onblur="this.value = typed"><input maxlength="1" oninput="next.focus()"><input id="next"><script>typed = ""</script>`);
   await ask("browser_snapshot");
   expect(await ask("browser_type", { elementIndex: 0, text: "12.50" })).toMatchObject({ value: "12.50" });
@@ -85,6 +86,14 @@ test("what the person types meanwhile doesn't come between the letters of a word
   await write("x");
   await typing;
   expect(await value()).toContain("anna@shop.test");
+});
+
+test("an editor for code replaces its text, which isn't in the field that takes the keys", async () => {
+  const { ask, evaluate } = await onForm(`<script>code = "old"</script>
+    <textarea onkeydown="if (event.ctrlKey && event.key === 'a') code = ''" oninput="code += event.data"></textarea>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "new" });
+  expect(await evaluate("code")).toBe("new");
 });
 
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
@@ -132,7 +141,7 @@ test("a click that keeps the page busy for long isn't told as one that didn't ha
 
 test("Enter goes to the field that was filled in, and to nothing else", async () => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>
-    <input oninput="if (this.value) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
+    <input oninput="if (this.value.length === 4) setTimeout(() => this.nextElementSibling.focus(), 50)"><button onclick="did.push('deleted')">Delete</button>
     <form onsubmit="did.push(field.value); return false"><input id="field" oninput="if (this.value.length === 2) this.value += '%'"></form>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });

@@ -18,8 +18,10 @@ export type MouseButton = NonNullable<BrowserParams<"browser_click">["button"]>;
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
 const SHIFT = 8;
-/** Older pages know a key by its number. That of a letter or digit is its own. */
-const KEY_NUMBERS: Partial<Record<string, number>> = { ",": 188, "-": 189, ".": 190 };
+const SELECT_ALL = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: 2, commands: ["selectAll"] };
+const NUMBER = /^[\d.,:/ -]+$/;
+/** Older pages know a key by its number. That of a digit is its own. */
+const KEY_NUMBERS: Partial<Record<string, number>> = { ",": 188, "-": 189, ".": 190, "/": 191 };
 const MAX_TOLD_LENGTH = 500;
 
 /** Something that the agent does in a page. A dialog may come before it. */
@@ -147,8 +149,9 @@ export function typeInto(
       await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
     );
     requireWay(act);
-    const { keys } = field;
-    if (keys) await guarded(connection, sessionId, "guardKeys", act, () => pressKeys(connection, sessionId, keys));
+    if (field.takesKeys) {
+      await guarded(connection, sessionId, "guardKeys", act, () => replaceText(connection, sessionId, text));
+    }
     for (const change of field.changes ?? []) {
       await evaluate(pageActionScript("selectChange", change));
       await typeOver(connection, sessionId, change, field.lineCommand);
@@ -180,21 +183,28 @@ export function typeInto(
   });
 }
 
-/** Word by word, so that nothing that the person types meanwhile comes between the letters. */
-async function pressKeys(connection: CdpConnection, sessionId: string, text: string): Promise<void> {
-  for (const word of text.split(/(?<= )/)) {
-    const presses = [...word].flatMap((key) => {
-      const press = {
-        key,
-        windowsVirtualKeyCode: KEY_NUMBERS[key] ?? (/[a-z\d ]/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0),
-      };
-      return [
-        sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...press, text: key }, sessionId),
-        sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...press }, sessionId),
-      ];
-    });
-    await Promise.all(presses);
+/** In the field that has the focus. Editors for code hold it elsewhere, and select it themselves when they hear the keys. */
+async function replaceText(connection: CdpConnection, sessionId: string, text: string): Promise<void> {
+  const selected = pressKey(connection, sessionId, SELECT_ALL);
+  if (!NUMBER.test(text)) {
+    const typed = text
+      ? connection.send("Input.insertText", { text }, sessionId)
+      : pressKey(connection, sessionId, { key: "Unidentified", commands: ["deleteBackward"] });
+    await Promise.all([selected, typed]);
+    return;
   }
+  await selected;
+  // Many pages write a price or a date in their own way after each key, and take it only so.
+  for (const key of text) {
+    const windowsVirtualKeyCode = KEY_NUMBERS[key] ?? key.charCodeAt(0);
+    await pressKey(connection, sessionId, { key, windowsVirtualKeyCode }, key);
+    await evaluateInSession(connection, sessionId, { expression: "new Promise((done) => setTimeout(done))" });
+  }
+}
+
+async function pressKey(connection: CdpConnection, sessionId: string, key: CdpFields, text?: string): Promise<void> {
+  const pressed = sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...key, text }, sessionId);
+  await Promise.all([pressed, sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...key }, sessionId)]);
 }
 
 /** By the browser's own commands, which every editor knows. A mere Enter would send many a message. */

@@ -94,7 +94,6 @@ export default {
     const { filled } = LastLook.latest ?? {};
     // Some pages move the cursor a moment after the focus has come.
     await drawn();
-    if (filled instanceof HTMLInputElement) filled.select();
     guardInput((target) => requireFocus(filled, target));
   },
 

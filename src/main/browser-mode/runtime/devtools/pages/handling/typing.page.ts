@@ -29,12 +29,7 @@ export function prepareField(element: Element, index: number, text: string): Pre
   }
   // Some write a text in their own way, and would do so again with what they have made of it.
   if (shownTextOf(field) === text) return { field, expected: text, isUnchanged: true };
-  if (field instanceof HTMLInputElement) return { field, expected: text, keys: text.replace(/\s/g, " ") };
-  if (field instanceof HTMLTextAreaElement) {
-    field.select();
-    document.execCommand("insertText", false, text);
-    return { field, expected: text };
-  }
+  if (isFormField(field)) return { field, expected: text, takesKeys: true };
   // Where a paragraph is an editor of its own, the browser's way to begin another within it isn't saved.
   const lineCommand = [...field.children].some(isBlock) ? "insertNewline" : "insertLineBreak";
   return { field, expected: text, changes: findChanges(field, text), lineCommand };

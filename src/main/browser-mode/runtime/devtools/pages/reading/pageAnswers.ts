@@ -20,8 +20,8 @@ export type Change = z.infer<typeof Change>;
 /** The text that a field is to hold, and whether it does already. */
 export const PreparedFieldAnswer = openRecord({
   expected: z.string(),
-  /** What is still to be typed for that, letter by letter: some pages only take a price or a date so. */
-  keys: z.string().optional(),
+  /** It is still to be typed there. */
+  takesKeys: z.boolean().optional(),
   /** What is still to be done for that in an editor. */
   changes: z.array(Change).optional(),
   /** Of the browser, for a new line there. */

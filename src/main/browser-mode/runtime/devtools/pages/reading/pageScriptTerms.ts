@@ -39,13 +39,13 @@ export interface PageActions {
   guardPress(): void;
   /** Where that point of what is pressed lies by now. */
   followed(point: Point): Point;
-  /** Selects what the prepared field holds. No key then goes anywhere else. */
+  /** From then on, no key goes anywhere else than into the prepared field. */
   guardKeys(): Promise<void>;
   /** The same for an Enter in the field that was filled last. */
   guardEnter(): void;
   /** Gives why the input was kept from the page, if it was. */
   endInput(): { refusal?: string };
-  /** Focuses the field, and fills it in unless that takes keys or is an editor. */
+  /** Focuses the field, and tells what is still to be typed there. One that takes no typed characters gets the text as its value. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
   /** In the editor that was prepared. */
   selectChange(change: Change): Promise<void>;
