@@ -7,9 +7,8 @@ import {
   controlsOnPage,
   DIALOG,
   dialogInFront,
+  isBehind,
   isEditor,
-  KEPT_FROM_USE,
-  MODAL,
   OPENS_LIST,
   showsHand,
 } from "../reading/controlsOnPage.page.ts";
@@ -37,10 +36,10 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const liesUnderDialog = findDialog();
+  const dialog = findDialog();
   const controls = new Set(controlsOnPage());
   const onScreen = [...document.querySelectorAll("*")].filter(
-    (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && !liesUnderDialog(it),
+    (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
   );
   // What comes free only by a click mustn't take the place of what already is.
   const hasRoom = onScreen.length <= MAX_ELEMENTS;
@@ -59,8 +58,9 @@ export default function snapshotClickableElements(): PageSnapshot {
     const { element, row, place } = seen;
     const name = names[index] ?? "";
     const isShared = name === "" || names.indexOf(name) !== names.lastIndexOf(name);
-    // A table's row is one line of the text.
-    const beside = isShared && row && place && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
+    // A table's row is one line of the text, and what else stands in the same box comes right after.
+    const isTold = row?.matches(ROWS) || row === look.elements[index - 1]?.row;
+    const beside = isShared && row && place && !isTold ? wordsBeside(seen, reading) : "";
     return {
       index,
       role: roleOf(element),
@@ -95,16 +95,10 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
   return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
 }
 
-/** While a list is open, it is the one in which that was opened: a press beside a list only closes it. */
-function findDialog(): (element: Element) => boolean {
+/** While a list is open, the dialog is the one in which that was opened: a press beside a list only closes it. */
+function findDialog(): Element | undefined {
   const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
-  const dialog = opener ? opener.closest(DIALOG) : dialogInFront();
-  if (!dialog) return () => false;
-  const isModal = dialog.matches(MODAL);
-  return (element) =>
-    (element.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
-    (isModal || element.closest(KEPT_FROM_USE) !== null) &&
-    !freePointOf(element);
+  return opener ? (opener.closest(DIALOG) ?? undefined) : dialogInFront();
 }
 
 function isOnScreen(element: Element): boolean {
