@@ -61,7 +61,7 @@ export function shownTextOf(field: Element): string {
   return editorLines(field);
 }
 
-/** A price field may add its currency and "00", group the digits, and write a comma for the point. */
+/** A price field may add its currency and "00", group the digits, and write a comma for the point; one for an IBAN adds spaces. */
 export function isSameText(value: string, expected: string): boolean {
   const plain = (text: string) =>
     text
@@ -71,8 +71,10 @@ export function isSameText(value: string, expected: string): boolean {
       .replace(/(?<=\d),(?=\d\d?$)/, ".")
       .replace(/(?<=\d)(?:\.00|(\.\d)0)$/, "$1");
   const wanted = plain(expected);
-  const ungrouped = value.replace(/(?<=\d)[,'’\s](?=\d{3}(?!\d))/g, "");
-  return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
+  const ungrouped = value.replace(/(?<=\d)[,'’](?=\d{3}(?!\d))/g, "");
+  return [value, ungrouped, value.replace(/\s/g, "")].some(
+    (held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted,
+  );
 }
 
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
