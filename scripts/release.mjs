@@ -95,7 +95,8 @@ function notices() {
 }
 
 /**
- * Store browsers run in the machine's own Chromium, at best the package's: a snap can't open their profiles.
+ * Store browsers run in the machine's own Chromium, at best the package's: a snap can't open their profiles. `--test-type`
+ * drops the bar that would warn of `--host-resolver-rules` at each start.
  * @param {string} folder
  */
 function addKernel(folder) {
@@ -103,7 +104,7 @@ function addKernel(folder) {
   writeFileSync(join(folder, "version.txt"), "system-1\n");
   writeProgram(
     join(folder, "chrome"),
-    'exec "$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)" "$@"',
+    'exec "$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)" --test-type "$@"',
   );
 }
 
