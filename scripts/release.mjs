@@ -101,11 +101,12 @@ function notices() {
  */
 function addKernel(folder) {
   mkdirSync(folder);
-  writeFileSync(join(folder, "version.txt"), "system-1\n");
-  writeProgram(
-    join(folder, "chrome"),
-    'exec "$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)" --test-type "$@"',
-  );
+  const command =
+    'exec "$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)" --test-type "$@"';
+  writeProgram(join(folder, "chrome"), command);
+  // An update only replaces a kernel of another version.
+  const digest = createHash("sha256").update(command).digest("hex");
+  writeFileSync(join(folder, "version.txt"), `system-${digest.slice(0, 8)}\n`);
 }
 
 /**
