@@ -3,15 +3,7 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import {
-  controlsOnPage,
-  DIALOG,
-  dialogInFront,
-  isBehind,
-  isEditor,
-  OPENS_LIST,
-  showsHand,
-} from "../reading/controlsOnPage.page.ts";
+import { controlsOnPage, dialogInFront, isBehind, isEditor, showsHand } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
@@ -36,7 +28,7 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const dialog = findDialog();
+  const dialog = dialogInFront();
   const controls = new Set(controlsOnPage());
   const onScreen = [...document.querySelectorAll("*")].filter(
     (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
@@ -93,12 +85,6 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
   if (!(link instanceof HTMLAnchorElement && before instanceof HTMLAnchorElement)) return false;
   const isSame = link.href === before.href && roleOf(link) === "link" && before.textContent.trim() !== "";
   return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
-}
-
-/** While a list is open, the dialog is the one in which that was opened: a press beside a list only closes it. */
-function findDialog(): Element | undefined {
-  const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
-  return opener ? (opener.closest(DIALOG) ?? undefined) : dialogInFront();
 }
 
 function isOnScreen(element: Element): boolean {

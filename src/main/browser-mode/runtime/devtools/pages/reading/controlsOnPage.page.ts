@@ -44,10 +44,16 @@ export function showsHand(element: Element): boolean {
 
 const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer";
 
-/** The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. */
-export const dialogInFront = () =>
-  document.activeElement?.closest(DIALOG) ??
-  [...document.querySelectorAll(MODAL)].findLast((it) => it.checkVisibility({ visibilityProperty: true }));
+/**
+ * The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. While a list is open,
+ * it is the one in which that was opened.
+ */
+export function dialogInFront(): Element | undefined {
+  const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
+  const dialog = (opener ?? document.activeElement)?.closest(DIALOG) ?? undefined;
+  const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
+  return opener ? dialog : (dialog ?? [...document.querySelectorAll(MODAL)].findLast(isOpen));
+}
 
 /** And can't be used before that closes. What comes after it, such as its own lists, lies over it. */
 export const isBehind = (element: Element, dialog: Element | undefined) =>
