@@ -156,14 +156,14 @@ test("the answer to a text is what the field then holds, and what isn't taken as
     <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
     <input oninput="const { value } = this; setTimeout(() => (this.value = '$' + value.replace('$', '')))">
     <p oninput="event.target.nextElementSibling?.focus()">${'<input maxlength="1" size="1">'.repeat(3)}</p>
-    <input oninput="this.value = this.value.replace(/(....)(?=.)/g, '$1 ')">`);
+    <input oninput="this.value = this.value.replace(/^(...)(...)(....)$/, '($1) $2-$3')">`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
   await expect(type(0, "12.50")).rejects.toThrow('it now holds "1250"');
   await expect(type(1, "long")).rejects.toThrow('it now holds "lon"');
   expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", {}, "sent"]);
   expect(await type(3, "12.50")).toEqual({ value: "$12.50" });
-  expect(await type(7, "DE89370400")).toEqual({ value: "DE89 3704 00" });
+  expect(await type(7, "3012345678")).toEqual({ value: "(301) 234-5678" });
   for (const [place, digit] of ["4", "0", "7"].entries()) await type(4 + place, digit);
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });

@@ -61,7 +61,7 @@ export function shownTextOf(field: Element): string {
   return editorLines(field);
 }
 
-/** A price field may add its currency and "00", group the digits, and write a comma for the point; one for an IBAN adds spaces. */
+/** A price field may add its currency and "00", group the digits, and write a comma for the point. One for a phone groups, too. */
 export function isSameText(value: string, expected: string): boolean {
   const plain = (text: string) =>
     text
@@ -72,7 +72,7 @@ export function isSameText(value: string, expected: string): boolean {
       .replace(/(?<=\d)(?:\.00|(\.\d)0)$/, "$1");
   const wanted = plain(expected);
   const ungrouped = value.replace(/(?<=\d)[,'’](?=\d{3}(?!\d))/g, "");
-  return [value, ungrouped, value.replace(/\s/g, "")].some(
+  return [value, ungrouped, value.replace(/[\s()]|(?<=\d)-(?=\d)/g, "")].some(
     (held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted,
   );
 }
