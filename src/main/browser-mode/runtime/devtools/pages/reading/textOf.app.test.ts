@@ -181,12 +181,12 @@ test("cards that only stand like a table keep their lines, each button below its
   expect(await ask("browser_get_text")).toBe(seen.replace(/@\[\d (\w+)\]/g, "$1"));
 });
 
-test("what tells a card from others is told beside the first of its buttons only", async () => {
+test("what tells a card from others is told beside the first of its controls only, also when none has a name", async () => {
   const { ask } = await onForm(
-    ["Mia", "Tom"].map((name) => `<p>${name} <button>Answer</button> <button>Hide</button></p>`).join(""),
+    ["Mia", "Tom"].map((name) => `<p>${name} <input type="checkbox"> <button></button></p>`).join(""),
   );
   const { elements } = Object(await ask("browser_snapshot"));
-  expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mia Hide", undefined, "Tom Hide", undefined]);
+  expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mia", undefined, "Tom", undefined]);
 });
 
 test("no text of a page can be taken for one of its elements, and ordinary brackets come as they are", async () => {
