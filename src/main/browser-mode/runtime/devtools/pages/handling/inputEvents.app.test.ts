@@ -155,13 +155,15 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   const { ask, evaluate } = await onForm(`<form onsubmit="did = 'sent'; return false"><script>did = ""</script>
     <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
     <input oninput="const { value } = this; setTimeout(() => (this.value = '$' + value.replace('$', '')))">
-    <p oninput="event.target.nextElementSibling?.focus()">${'<input maxlength="1" size="1">'.repeat(3)}</p>`);
+    <p oninput="event.target.nextElementSibling?.focus()">${'<input maxlength="1" size="1">'.repeat(3)}</p>
+    <input oninput="if (this.value === '1250.5') this.value = '1.250,50 €'">`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
   await expect(type(0, "12.50")).rejects.toThrow('it now holds "1250"');
   await expect(type(1, "long")).rejects.toThrow('it now holds "lon"');
   expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", {}, "sent"]);
   expect(await type(3, "12.50")).toEqual({ value: "$12.50" });
+  expect(await type(7, "1250.5")).toEqual({ value: "1.250,50 €" });
   for (const [place, digit] of ["4", "0", "7"].entries()) await type(4 + place, digit);
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
