@@ -61,6 +61,22 @@ test("a price is typed key by key, as some pages only take it so, and no key goe
   ]);
 });
 
+test("a field that the page draws anew at each letter takes the whole text", async () => {
+  const { ask, evaluate } = await onForm(`<div><input oninput="draw(this.value)"></div><script>
+    const draw = (value) => {
+      const [box] = document.querySelectorAll("div");
+      box.innerHTML = box.innerHTML;
+      const [field] = box.children;
+      field.focus();
+      field.value = value;
+    };</script>`);
+  for (const text of ["Anna", "12.50"]) {
+    await ask("browser_snapshot");
+    expect(await ask("browser_type", { elementIndex: 0, text })).toEqual({ value: text });
+  }
+  expect(await evaluate("document.querySelector('input').value")).toBe("12.50");
+});
+
 test("what lies below a list of suggestions is filled in and pressed, and the dialog around both stays open", async () => {
   const { ask, evaluate } =
     await onForm(`<div role="dialog" onkeydown="if (event.key === 'Escape') this.remove()" style="position: relative">
