@@ -49,13 +49,14 @@ test("a text replaces the old one where the page would write that back, and is h
 
 test("a price is typed key by key, as some pages only take it so, and no key goes where the focus has gone on to", async () => {
   const { ask, evaluate } =
-    await onForm(`<input value="7" onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key"
-    onblur="this.value = typed"><input maxlength="1" oninput="next.focus()"><input id="next"><script>typed = ""</script>`);
+    await onForm(`<script>typed = ""; requestAnimationFrame = (draw) => draw()</script><input value="7" onfocus="setTimeout(() => this.select(), 10)"
+    onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key" onblur="if (this.value === typed) this.value += ' taken'">
+    <input maxlength="1" oninput="next.focus()"><input id="next">`);
   await ask("browser_snapshot");
-  expect(await ask("browser_type", { elementIndex: 0, text: "12.50" })).toMatchObject({ value: "12.50" });
+  expect(await ask("browser_type", { elementIndex: 0, text: "€1,250.50" })).toMatchObject({ value: "€1250.50" });
   await expect(ask("browser_type", { elementIndex: 1, text: "407" })).rejects.toThrow('it now holds "4"');
   expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value)")).toEqual([
-    "12.50",
+    "€1250.50 taken",
     "4",
     "",
   ]);
