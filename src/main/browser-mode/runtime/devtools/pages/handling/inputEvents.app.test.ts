@@ -50,7 +50,8 @@ test("a text replaces the old one where the page would write that back, and is h
 test("a price is typed key by key, as some pages only take it so, and no key goes where the focus has gone on to", async () => {
   const { ask, evaluate } =
     await onForm(`<script>typed = ""; requestAnimationFrame = (draw) => draw()</script><input value="7" onfocus="setTimeout(() => this.select(), 10)"
-    onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key" onblur="if (this.value === typed) this.value += ' taken'">
+    onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key" onblur="if (this.value === typed) this.value += ' taken'"
+    oninput="for (const end = Date.now() + 20; Date.now() < end; ); setTimeout((at) => this.setSelectionRange(at, at), 10, this.selectionEnd)">
     <input maxlength="1" oninput="next.focus()"><input id="next">`);
   await ask("browser_snapshot");
   expect(await ask("browser_type", { elementIndex: 0, text: "€1,250.50" })).toMatchObject({ value: "€1250.50" });

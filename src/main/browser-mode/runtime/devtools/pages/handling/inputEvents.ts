@@ -200,7 +200,8 @@ async function replaceText(connection: CdpConnection, sessionId: string, text: s
     // That of a digit is its own. A "$" would be the Home key.
     const windowsVirtualKeyCode = /\d/.test(key) ? key.charCodeAt(0) : KEY_NUMBERS[key];
     await pressKey(connection, sessionId, { key, windowsVirtualKeyCode }, key);
-    await evaluateInSession(connection, sessionId, { expression: "new Promise((done) => setTimeout(done))" });
+    // Some set the cursor as late as this.
+    await evaluateInSession(connection, sessionId, { expression: "new Promise((done) => setTimeout(done, 10))" });
   }
 }
 
