@@ -95,16 +95,18 @@ function notices() {
 }
 
 /**
- * Store browsers run in the machine's own Chromium, at best the package's: a snap can't open their profiles.
+ * Store browsers run in the machine's own Chromium, at best the package's: a snap can't open their profiles. `--test-type`
+ * drops the bar that would warn of `--host-resolver-rules` at each start.
  * @param {string} folder
  */
 function addKernel(folder) {
   mkdirSync(folder);
-  writeFileSync(join(folder, "version.txt"), "system-1\n");
-  writeProgram(
-    join(folder, "chrome"),
-    'exec "$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)" "$@"',
-  );
+  const command =
+    'exec "$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)" --test-type "$@"';
+  writeProgram(join(folder, "chrome"), command);
+  // An update only replaces a kernel of another version.
+  const digest = createHash("sha256").update(command).digest("hex");
+  writeFileSync(join(folder, "version.txt"), `system-${digest.slice(0, 8)}\n`);
 }
 
 /**

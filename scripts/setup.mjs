@@ -16,8 +16,10 @@ import { homedir } from "node:os";
 import { basename, delimiter, dirname, join } from "node:path";
 import { readJson, root } from "./project.mjs";
 
+/** Fedora's isn't on the PATH as "chromium". */
+const FEDORA_CHROMIUM = "/usr/lib64/chromium-browser/chromium-browser";
 /** Debian packages, each with a program on the PATH or a file that shows it is there. */
-export const BROWSER = { chromium: "chromium" };
+export const BROWSER = { chromium: existsSync(FEDORA_CHROMIUM) ? FEDORA_CHROMIUM : "chromium" };
 export const DESKTOP_TOOLS = {
   "fonts-noto-cjk": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
   yad: "yad",
@@ -99,22 +101,11 @@ function installSystemPackages(needed, useful = {}) {
   }
   if (neededNames.length > 0) console.error(`Korvane needs ${neededNames.join(", ")}.`);
   if (usefulNames.length > 0) console.error(`Korvane works better with ${usefulNames.join(", ")}.`);
-  const packages = missing.join(" ");
-  console.error(
-    packages.includes("chromium") ? adviceOnChromium(packages) : `To install:\n  sudo apt-get install ${packages}`,
-  );
+  // Of Chromium the application itself would say the same, had it been built.
+  const { chromium } = readJson("resources/i18n/more/en/missingSoftware.json");
+  const advice = missing.includes("chromium") ? chromium : "To install:\n  sudo apt-get install {{packages}}";
+  console.error(advice.replace("{{packages}}", missing.join(" ")));
   if (neededNames.length > 0) process.exit(1);
-}
-
-/**
- * What the application itself would say, had it been built.
- * @param {string} packages
- */
-function adviceOnChromium(packages) {
-  const { LC_ALL, LC_MESSAGES, LANG = "" } = process.env;
-  const language = (LC_ALL || LC_MESSAGES || LANG).startsWith("zh") ? "zh-CN" : "en";
-  const { chromium } = readJson(`resources/i18n/more/${language}/missingSoftware.json`);
-  return chromium.replace("{{packages}}", packages);
 }
 
 /**

@@ -107,14 +107,15 @@ const wantsMessagesInOrder: Rule = (request) => {
   return faults.length > 0 ? [400, said(`Out of order: ${faults}`)] : undefined;
 };
 
-/** What OpenAI's documents demand: each call has its result, and thoughts go before what they led to. */
+/** What OpenAI's documents demand: each call has its result, thoughts go before what they led to, pictures have a detail. */
 const wantsItemsInOrder: Rule = ({ messages }) => {
   const idsOf = (type: string) => messages.flatMap((item) => (Object(item).type === type ? Object(item).call_id : []));
   const isLoose = messages.some((item, place) => {
     const next = Object(messages[place + 1]);
     return Object(item).type === "reasoning" && !/^(reasoning|function_call|assistant)$/.test(next.type ?? next.role);
   });
-  const isWhole = isEqual(idsOf("function_call"), idsOf("function_call_output")) && !isLoose;
+  const isBare = /"input_image"(?![^}]*"detail")/.test(JSON.stringify(messages));
+  const isWhole = isEqual(idsOf("function_call"), idsOf("function_call_output")) && !isLoose && !isBare;
   return isWhole ? undefined : [400, said("Out of order: provided without its required item")];
 };
 
@@ -393,7 +394,11 @@ export const PLAYED_SERVICES: PlayedService[] = [
     rules: [
       wantsToolsAtResponses,
       wantsItemsInOrder,
-      refusesWish('"auto"', "Your organization must be verified to generate reasoning summaries.", "reasoning.summary"),
+      refusesWish(
+        '"summary":"auto"',
+        "Your organization must be verified to generate reasoning summaries.",
+        "reasoning.summary",
+      ),
     ],
     say(reply, answer, { path }) {
       if (path !== "/v1/responses") return plainly()(reply, answer);

@@ -30,11 +30,11 @@ export function kernelVersion(dir: string): string {
 }
 
 /**
- * `exec`, so that the browser has the process id that its launcher knows. The package's Chromium comes before others on
- * the PATH, since a snap can't open a store's profile.
+ * `exec`, so that the browser has the process id that its launcher knows. `--test-type` drops the warning bar about the
+ * other flags. The package's Chromium comes before others on the PATH, since a snap can't open a store's profile.
  */
 const chromeScript = (dir: string) => `#!/bin/sh
-set -- --ignore-certificate-errors-spki-list=${siteKeyDigest(dir).toString("base64")} "$@"
+set -- --ignore-certificate-errors-spki-list=${siteKeyDigest(dir).toString("base64")} --test-type "$@"
 [ "$(id -u)" = 0 ] && set -- --no-sandbox "$@"
 [ -z "$DISPLAY$WAYLAND_DISPLAY" ] && set -- --headless=new "$@"
 exec "\${KORVANE_TEST_CHROMIUM:-$(command -v /usr/bin/chromium || command -v chromium || command -v chromium-browser)}" "$@"

@@ -5,13 +5,7 @@ export interface StoreAppearance {
   exitIp?: string | null;
 }
 
-/** The last one drops the bar that warns of a flag such as `--host-resolver-rules` at each start. */
-const COMMON_LAUNCH_FLAGS = [
-  "--hide-crash-restore-bubble",
-  "--no-default-browser-check",
-  "--no-first-run",
-  "--test-type",
-];
+const COMMON_LAUNCH_FLAGS = ["--hide-crash-restore-bubble", "--no-default-browser-check", "--no-first-run"];
 const DISABLE_FEATURES = "--disable-features";
 
 export function storeLaunchFlags(profileDir: string, store: StoreAppearance, extensionDirs: string[]): string[] {

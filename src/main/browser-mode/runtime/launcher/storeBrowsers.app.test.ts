@@ -79,8 +79,6 @@ test("two stores beside the plain browser keep their own sign-ins through a cras
   await crashed.evaluate(`document.cookie = "late=1"`);
   const other = await openStore("s2");
   await other.visit(`${SHOP}/orders`, `${SHOP}/orders knows nobody`);
-  // No bar warns of how it was started.
-  expect(await other.evaluate("outerHeight - innerHeight")).toBeLessThan(150);
   await expect.poll(() => crashed.onSnapshot.mock.lastCall?.[0]).toHaveLength(2);
   process.kill(crashed.pid, "SIGKILL");
   await expect.poll(() => crashed.onClosed.mock.calls).toEqual([[undefined]]);

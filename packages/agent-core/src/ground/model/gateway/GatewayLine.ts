@@ -4,7 +4,7 @@ import type { AiSettings } from "../../surroundings/agentSettings.ts";
 import { fetchPatiently, isOnThisComputer } from "../../surroundings/fetchPatiently.ts";
 import { failureOfStatus, GatewayFailure } from "./gatewayErrors.ts";
 import type { ModelHabits } from "./ModelHabits.ts";
-import { messagesWire } from "./messagesWire.ts";
+import { LONGEST_ANSWER, messagesWire } from "./messagesWire.ts";
 import { answerOn, type CompletionRequest, type OwnWire } from "./OwnWire.ts";
 import { responsesWire } from "./responsesWire.ts";
 
@@ -33,7 +33,11 @@ export class GatewayLine {
   /** The answer as a streamed completion, whatever the service speaks. */
   ask(request: CompletionRequest, signal: AbortSignal, habits: ModelHabits): AsyncIterable<string> {
     const wire = this.ownWireOf(habits);
-    if (!wire) return this.read("/chat/completions", { ...request, stream: true }, signal);
+    if (!wire) {
+      // Anthropic demands a limit, and some gateways leave it to us to set one.
+      const limit = habits.misses("max_tokens") && { max_tokens: LONGEST_ANSWER };
+      return this.read("/chat/completions", { ...request, ...limit, stream: true }, signal);
+    }
     return answerOn(wire, this.read(wire.path, wire.bodyOf(request, habits.takesField), signal));
   }
 

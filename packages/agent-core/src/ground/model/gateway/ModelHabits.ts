@@ -3,7 +3,7 @@ import type { GatewayFailure } from "./gatewayErrors.ts";
 import { COMPLAINTS } from "./serviceWords.ts";
 
 /** Fields that some models insist on, also where they have never given one. */
-const INSISTED_ON = ["reasoning_content", "thought_signature"];
+const INSISTED_ON = ["reasoning_content", "thought_signature", "max_tokens"];
 /** What makers give on wires of their own, though not with every model or to every account. */
 const WISHES = ["adaptive", "summary"];
 
@@ -16,6 +16,8 @@ export class ModelHabits {
   readonly #missedFields = new Set<string>();
   /** Some use tools only at /responses or, where a gateway has no such place, without thinking. */
   usesTools: "anywhere" | "at /responses" | "without thinking" = "anywhere";
+  /** Some gateways pass on a call's signature only from there. */
+  signsInFunction = false;
 
   takesField = (name: string) => !this.#refusedFields.has(name);
   misses = (name: string) => this.#missedFields.has(name) && this.takesField(name);
@@ -44,6 +46,10 @@ export class ModelHabits {
       const missed = INSISTED_ON.filter((name) => named(name) && !this.#missedFields.has(name));
       for (const name of missed) this.#missedFields.add(name);
       if (missed.length > 0) return true;
+      if (named("thought_signature") && !this.signsInFunction) {
+        this.signsInFunction = true;
+        return true;
+      }
     }
     if (this.usesTools === "anywhere" && failure.complainsOf(COMPLAINTS.atResponses)) {
       this.usesTools = "at /responses";

@@ -3,7 +3,7 @@ import { type CompletionMessage, type CompletionPiece, type OwnWire, saying } fr
 import { parsed } from "./parsed.ts";
 
 /** With the thoughts. Each of its models can write as much. */
-const LONGEST_ANSWER = 64_000;
+export const LONGEST_ANSWER = 64_000;
 /** Up to here the next request is read at a tenth of the price. */
 const cache_control = { type: "ephemeral" };
 

@@ -77,4 +77,4 @@ function itemsOf(message: CompletionMessage): object[] {
 }
 
 const pieceOf = ({ text, image_url }: CompletionPiece) =>
-  image_url ? { type: "input_image", image_url: image_url.url } : { type: "input_text", text };
+  image_url ? { type: "input_image", detail: "auto", image_url: image_url.url } : { type: "input_text", text };

@@ -175,6 +175,28 @@ test.each([
   expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Hello");
 });
 
+test.each<[complaint: string, isGiven: (request: ModelRequest) => boolean]>([
+  ["max_tokens: Field required", (request) => Number(Object(request).max_tokens) > 0],
+  [
+    "Function call is missing a thought_signature in functionCall parts.",
+    ({ messages }) =>
+      messages.every(
+        ({ tool_calls: [call] = [] }) => !call || /"thought_signature":"s/.test(JSON.stringify(Object(call).function)),
+      ),
+  ],
+])("a gateway is given what it doesn't add for its model: %s", async (message, isGiven) => {
+  const server = await startModelServer((request, reply) => {
+    if (!isGiven(request)) reply.refuse(400, { error: { message } });
+    else if (!request.tools || request.messages.at(-1)?.role === "tool") reply.say("Hello");
+    else reply.say({ kind: "tool", name: "read", args: { path: "a.txt" } });
+  });
+  onTestFinished(server.close);
+  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "sk-own" } });
+  const { turnId } = await window.send("Hello");
+  await window.until("TURN_FINALIZED");
+  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Hello");
+});
+
 test("Gemini can tell an MCP server's tool what it needs", async () => {
   const server = await startModelServer(({ tools = [], messages }, reply) => {
     const { parameters } = Object(tools.find((tool) => tool.function.name === "tool_action")?.function);

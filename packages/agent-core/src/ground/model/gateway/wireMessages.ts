@@ -14,7 +14,7 @@ const TOO_LARGE = ", as it has more than 3.75 MB. Make a smaller copy and read t
 const TYPES = { png: /^\x89PNG/, jpeg: /^\xff\xd8\xff/, gif: /^GIF8/, webp: /^RIFF.{4}WEBP/s };
 
 /** Its maker gives it for calls that another model has made. */
-const FOREIGN_SIGNATURE = { google: { thought_signature: "skip_thought_signature_validator" } };
+const FOREIGN_SIGNATURE = { thought_signature: "skip_thought_signature_validator" };
 
 const THOUGHT_FIELDS = ["reasoning_content", "reasoning", "reasoning_details"];
 
@@ -111,9 +111,9 @@ function answerFor(message: AssistantMessage, habits: ModelHabits) {
     return {
       id,
       type: "function",
-      function: { name, arguments: json },
+      function: { name, arguments: json, ...(isUnsigned && habits.signsInFunction && FOREIGN_SIGNATURE) },
       ...Object.fromEntries(taken),
-      ...(isUnsigned && { extra_content: FOREIGN_SIGNATURE }),
+      ...(isUnsigned && { extra_content: { google: FOREIGN_SIGNATURE } }),
     };
   });
   return { role, content, ...ownThoughts, ...(calls.length > 0 && { tool_calls }), fields };

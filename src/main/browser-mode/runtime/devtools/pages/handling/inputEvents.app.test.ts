@@ -405,6 +405,26 @@ test.each([
   expect(await evaluate("title.value")).toBe("Lamps");
 });
 
+test.each([
+  ["a field", `<textarea id="own">A pot</textarea>`],
+  ["an editor", `<div id="own" contenteditable>A pot</div>`],
+])(
+  "the agent hears of what the person has written in %s since its last look, and its text replaces",
+  async (_, own) => {
+    const { ask, evaluate } = await onForm(own);
+    const { write } = await personAt(ask);
+    const type = (text: string) => ask("browser_type", { elementIndex: 0, text });
+    await ask("browser_snapshot");
+    await evaluate("own.focus()");
+    await write("Ask Ben ");
+    expect(await type("A blue pot")).toMatchObject({ note: expect.stringContaining('"Ask Ben A pot"') });
+    expect(await type("A red pot")).toEqual({ value: "A red pot" });
+    await write("s");
+    await ask("browser_snapshot");
+    expect(await type("A pot")).toEqual({ value: "A pot" });
+  },
+);
+
 test("whoever goes on after the agent isn't kept in a text that it has written anew, and presses none of its buttons", async () => {
   const { ask, evaluate } = await onForm(
     `<button onclick="did.push('Save')">Save</button><div id="own" contenteditable>Dear customer</div><input id="next">

@@ -163,12 +163,17 @@ export function typeInto(
       FieldContentAnswer,
       await evaluate(pageActionScript("readPreparedField", field.expected)),
     );
+    const { unread } = field;
+    const loss =
+      unread && !content?.value?.includes(unread)
+        ? `this replaced a text in which the user has written since your last look: ${JSON.stringify(unread)}; put back what they still need, or tell them`
+        : undefined;
     if (!content?.isExpected) {
       const held =
         content?.value === undefined ? "something else" : JSON.stringify(content.value.slice(0, MAX_TOLD_LENGTH));
       throw new CdpError(
         "EVALUATE_FAILED",
-        `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}`,
+        `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}${loss ? `; ${loss}` : ""}`,
       );
     }
     act.isDone ||= !submit;
@@ -180,7 +185,7 @@ export function typeInto(
     const refused = submit && (await guarded(connection, sessionId, "guardEnter", act, enter));
     return {
       value: content.value,
-      note: field.isUnchanged ? "the field held this already, so the page may have noticed no change" : undefined,
+      note: field.isUnchanged ? "the field held this already, so the page may have noticed no change" : loss,
       notSubmitted: refused ? `Enter was not pressed: ${refused}` : undefined,
     };
   });

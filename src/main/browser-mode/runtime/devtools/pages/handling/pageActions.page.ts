@@ -1,6 +1,7 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { aimAt, innermostAt } from "../reading/aiming.page.ts";
 import { selectLetters } from "../reading/editorLines.page.ts";
+import { stateOf } from "../reading/elementState.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
@@ -117,6 +118,7 @@ export default {
   async prepareField(index, text, isPress) {
     const look = lookOf(index);
     const element = look.find(index, isPress);
+    const unread = followTyping().unread.delete(element) ? stateOf(element, "").value : undefined;
     takeFocusOver();
     // Most lists close as it goes. The key that leaves the others would close many a dialog, too.
     if (element instanceof HTMLElement) element.focus();
@@ -124,7 +126,7 @@ export default {
     try {
       const { field, ...prepared } = prepareField(element, index, text);
       look.filled = field;
-      return prepared;
+      return { ...prepared, unread };
     } catch (refused) {
       followTyping().isAgents = false;
       throw refused;

@@ -28,6 +28,8 @@ export const PreparedFieldAnswer = openRecord({
   lineCommand: z.string().optional(),
   /** The page may hear of nothing, and not save what it failed to save before. */
   isUnchanged: z.boolean().optional(),
+  /** What it held, if the person has typed there since the agent's last look. */
+  unread: z.string().optional(),
 });
 export type PreparedField = z.infer<typeof PreparedFieldAnswer>;
 

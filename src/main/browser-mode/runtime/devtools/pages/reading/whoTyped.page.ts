@@ -4,6 +4,8 @@ interface Typing {
   /** The agent is typing or pressing just now. */
   isAgents: boolean;
   hasPersonTyped: boolean;
+  /** The fields in which the person has typed since the agent's last look. */
+  unread: Set<EventTarget | null>;
   /** To where the person was writing before the agent took the focus. */
   goBack?(): void;
 }
@@ -14,11 +16,13 @@ const canUndo = () => document.queryCommandEnabled("undo");
 export function followTyping(): Typing {
   const known: Typing | undefined = Reflect.get(document, KEY);
   if (known) return known;
-  const typing: Typing = { isAgents: false, hasPersonTyped: canUndo() };
+  const typing: Typing = { isAgents: false, hasPersonTyped: canUndo(), unread: new Set() };
   Reflect.set(document, KEY, typing);
   // A tick or a choice is no text, and may be the agent's click.
   const noteOthers = (event: Event) => {
-    if (event.isTrusted && event instanceof InputEvent && !typing.isAgents) typing.hasPersonTyped = true;
+    if (!event.isTrusted || !(event instanceof InputEvent) || typing.isAgents) return;
+    typing.hasPersonTyped = true;
+    typing.unread.add(event.target);
   };
   addEventListener("input", noteOthers, { capture: true });
   // Not before they go on: what the agent has opened, such as a menu, would close as it loses the focus.

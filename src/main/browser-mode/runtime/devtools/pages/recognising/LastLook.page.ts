@@ -48,7 +48,7 @@ export class LastLook {
     private readonly reading = readPage(),
   ) {
     this.elements = seenAmong(elements);
-    followTyping();
+    followTyping().unread.clear();
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
     if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
     Reflect.set(document, KEY, this);
