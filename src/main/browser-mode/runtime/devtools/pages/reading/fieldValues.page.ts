@@ -68,11 +68,11 @@ export function isSameText(value: string, expected: string): boolean {
       .replace(/[\u200b\ufeff]/g, "")
       .replace(/\s+/g, " ")
       .trim()
-      .replace(/(?<=\d),(?=\d\d?$)/, ".")
-      .replace(/(?<=\d)(?:\.00|(\.\d)0)$/, "$1");
+      .replace(/(?<=\d)(?:[,'’ ]|\.(?=[\d.]+,\d+\D*$))(?=\d{3}(?!\d))/g, "")
+      .replace(/(?<=\d),(?=\d\d?[ \p{Sc}]*$)/u, ".")
+      .replace(/(?<=\d)(?:\.00|(\.\d)0)(?=[ \p{Sc}]*$)/u, "$1");
   const wanted = plain(expected);
-  const ungrouped = value.replace(/(?<=\d)[,'’\s](?=\d{3}(?!\d))/g, "");
-  return [value, ungrouped].some((held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted);
+  return plain(value) === wanted || plain(value.replace(/\p{Sc}/gu, "")) === wanted;
 }
 
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
