@@ -49,16 +49,34 @@ test("a text replaces the old one where the page would write that back, and is h
 
 test("a price is typed key by key, as some pages only take it so, and no key goes where the focus has gone on to", async () => {
   const { ask, evaluate } =
-    await onForm(`<input value="7" onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key"
-    onblur="this.value = typed"><input maxlength="1" oninput="next.focus()"><input id="next"><script>typed = ""</script>`);
+    await onForm(`<script>typed = ""; requestAnimationFrame = (draw) => draw()</script><input value="7" onfocus="setTimeout(() => this.select(), 10)"
+    onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key" onblur="if (this.value === typed) this.value += ' taken'"
+    oninput="for (const end = Date.now() + 20; Date.now() < end; ); setTimeout((at) => this.setSelectionRange(at, at), 10, this.selectionEnd)">
+    <input maxlength="1" oninput="next.focus()"><input id="next">`);
   await ask("browser_snapshot");
-  expect(await ask("browser_type", { elementIndex: 0, text: "12.50" })).toMatchObject({ value: "12.50" });
+  expect(await ask("browser_type", { elementIndex: 0, text: "€1,250.50" })).toMatchObject({ value: "€1250.50" });
   await expect(ask("browser_type", { elementIndex: 1, text: "407" })).rejects.toThrow('it now holds "4"');
   expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value)")).toEqual([
-    "12.50",
+    "€1250.50 taken",
     "4",
     "",
   ]);
+});
+
+test("a field that the page draws anew at each letter takes the whole text", async () => {
+  const { ask, evaluate } = await onForm(`<div><input oninput="draw(this.value)"></div><script>
+    const draw = (value) => {
+      const [box] = document.querySelectorAll("div");
+      box.innerHTML = box.innerHTML;
+      const [field] = box.children;
+      field.focus();
+      field.value = value;
+    };</script>`);
+  for (const text of ["Anna", "12.50"]) {
+    await ask("browser_snapshot");
+    expect(await ask("browser_type", { elementIndex: 0, text })).toEqual({ value: text });
+  }
+  expect(await evaluate("document.querySelector('input').value")).toBe("12.50");
 });
 
 test("what lies below a list of suggestions is filled in and pressed, and the dialog around both stays open", async () => {
@@ -156,7 +174,8 @@ test("the answer to a text is what the field then holds, and what isn't taken as
     <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
     <input oninput="const { value } = this; setTimeout(() => (this.value = '$' + value.replace('$', '')))">
     <p oninput="event.target.nextElementSibling?.focus()">${'<input maxlength="1" size="1">'.repeat(3)}</p>
-    <input oninput="this.value = this.value.replace(/^(...)(...)(....)$/, '($1) $2-$3')">`);
+    <input oninput="this.value = this.value.replace(/^(...)(...)(....)$/, '($1) $2-$3')">
+    <input oninput="if (this.value === '1250.5') this.value = '1.250,50 €'">`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
   await expect(type(0, "12.50")).rejects.toThrow('it now holds "1250"');
@@ -164,6 +183,7 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", {}, "sent"]);
   expect(await type(3, "12.50")).toEqual({ value: "$12.50" });
   expect(await type(7, "3012345678")).toEqual({ value: "(301) 234-5678" });
+  expect(await type(8, "1250.5")).toEqual({ value: "1.250,50 €" });
   for (const [place, digit] of ["4", "0", "7"].entries()) await type(4 + place, digit);
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });

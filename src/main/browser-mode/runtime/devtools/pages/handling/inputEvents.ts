@@ -19,9 +19,12 @@ export type MouseButton = NonNullable<BrowserParams<"browser_click">["button"]>;
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
 const SHIFT = 8;
 const SELECT_ALL = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: 2, commands: ["selectAll"] };
-const NUMBER = /^[\d.,:/ -]+$/;
-/** Older pages know a key by its number. That of a digit is its own. */
-const KEY_NUMBERS: Partial<Record<string, number>> = { ",": 188, "-": 189, ".": 190, "/": 191 };
+/** Also a price with its currency. */
+const NUMBER = /^[\d.,:/ \p{Sc}-]+$/u;
+/** Of the thousands, where another follows for the decimals. */
+const GROUPING = /(?<=\d)([.,])(?=\d{3}(?:\1\d{3})*(?!\1)[.,]\d+\D*$)/g;
+/** Older pages know a key by its number. */
+const KEY_NUMBERS: Partial<Record<string, number>> = { " ": 32, ",": 188, "-": 189, ".": 190, "/": 191 };
 const MAX_TOLD_LENGTH = 500;
 
 /** Something that the agent does in a page. A dialog may come before it. */
@@ -192,18 +195,18 @@ export function typeInto(
 async function replaceText(connection: CdpConnection, sessionId: string, text: string): Promise<void> {
   const selected = pressKey(connection, sessionId, SELECT_ALL);
   if (!NUMBER.test(text)) {
-    const typed = text
-      ? connection.send("Input.insertText", { text }, sessionId)
-      : pressKey(connection, sessionId, { key: "Unidentified", commands: ["deleteBackward"] });
-    await Promise.all([selected, typed]);
+    await Promise.all([selected, connection.send("Input.insertText", { text }, sessionId)]);
     return;
   }
   await selected;
-  // Many pages write a price or a date in their own way after each key, and take it only so.
-  for (const key of text) {
-    const windowsVirtualKeyCode = KEY_NUMBERS[key] ?? key.charCodeAt(0);
+  // Many pages write a price or a date in their own way after each key, and take it only so. To some, each point or comma
+  // begins the decimals.
+  for (const key of text.replace(GROUPING, "")) {
+    // That of a digit is its own. A "$" would be the Home key.
+    const windowsVirtualKeyCode = /\d/.test(key) ? key.charCodeAt(0) : KEY_NUMBERS[key];
     await pressKey(connection, sessionId, { key, windowsVirtualKeyCode }, key);
-    await evaluateInSession(connection, sessionId, { expression: "new Promise((done) => setTimeout(done))" });
+    // Some set the cursor as late as this.
+    await evaluateInSession(connection, sessionId, { expression: "new Promise((done) => setTimeout(done, 10))" });
   }
 }
 

@@ -92,15 +92,14 @@ export default {
   followed: (point) => LastLook.latest?.followed(point) ?? point,
 
   async guardKeys() {
-    const { filled } = LastLook.latest ?? {};
     // Some pages move the cursor a moment after the focus has come.
     await drawn();
-    guardInput((target) => requireFocus(filled, target));
+    guardInput((target) => requireFocus(filledField(), target));
   },
 
   guardEnter() {
     takeFocusOver();
-    const { filled } = LastLook.latest ?? {};
+    const filled = filledField();
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
       if (isClick) return;
@@ -144,8 +143,8 @@ export default {
 
   async readPreparedField(expected) {
     followTyping().isAgents = false;
-    const { filled } = LastLook.latest ?? {};
-    const content = await readField(filled, expected);
+    const content = await readField(filledField, expected);
+    const filled = filledField();
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
     if (filled) LastLook.latest?.filledIn.set(filled, readPage(filled).texts);
     return content;
@@ -180,13 +179,23 @@ export default {
   },
 } satisfies PageActions;
 
+/** Some pages draw a field anew at each letter, with its text, and give the new one the focus. */
+function filledField(): Element | undefined {
+  const { latest } = LastLook;
+  const { activeElement } = document;
+  if (!latest?.filled || latest.filled.isConnected || !activeElement) return latest?.filled;
+  if (isSameText(shownTextOf(activeElement), shownTextOf(latest.filled))) latest.filled = activeElement;
+  return latest.filled;
+}
+
 function requireFocus(field: Element | undefined, focused: EventTarget | null): void {
   if (!hasFocus(field, focused)) throw refusal("the focus has gone on");
 }
 
 async function drawn(): Promise<void> {
   await new Promise((done) => [requestAnimationFrame(done), setTimeout(done, 200)]);
-  await scheduler.postTask(() => {}, { priority: "background" });
+  // The longest that any is known to wait. Timers of the same length keep their order.
+  await delay(10);
 }
 
 /** Without a look at the page there is nothing to compare. */

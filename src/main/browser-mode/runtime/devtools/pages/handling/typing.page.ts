@@ -37,10 +37,11 @@ export function prepareField(element: Element, index: number, text: string): Pre
 
 const isBlock = (element: Element) => !/^(inline|contents|ruby)/.test(getComputedStyle(element).display);
 
-export async function readField(field: Element | undefined, expected: string): Promise<FieldContent> {
+export async function readField(find: () => Element | undefined, expected: string): Promise<FieldContent> {
   // A text that comes as a whole brings no keys, and many pages search, filter or calculate after one.
-  field?.dispatchEvent(new KeyboardEvent("keyup", { key: "Unidentified", bubbles: true, composed: true }));
+  find()?.dispatchEvent(new KeyboardEvent("keyup", { key: "Unidentified", bubbles: true, composed: true }));
   await delay(SECOND_THOUGHTS_MS);
+  const field = find();
   const value = field?.isConnected ? shownTextOf(field) : "";
   if (field instanceof HTMLInputElement && field.type === "password") return { isExpected: value === expected };
   // A part of a date may show "3" for "03".

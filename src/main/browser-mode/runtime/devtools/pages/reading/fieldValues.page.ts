@@ -61,20 +61,20 @@ export function shownTextOf(field: Element): string {
   return editorLines(field);
 }
 
-/** A price field may add its currency and "00", group the digits, and write a comma for the point. One for a phone groups, too. */
+/** A price field may add its currency and "00", group the digits, and write a comma for the point. */
 export function isSameText(value: string, expected: string): boolean {
   const plain = (text: string) =>
     text
       .replace(/[\u200b\ufeff]/g, "")
       .replace(/\s+/g, " ")
       .trim()
-      .replace(/(?<=\d),(?=\d\d?$)/, ".")
-      .replace(/(?<=\d)(?:\.00|(\.\d)0)$/, "$1");
+      .replace(/(?<=\d)(?:[,'’ ]|\.(?=[\d.]+,\d+\D*$))(?=\d{3}(?!\d))/g, "")
+      .replace(/(?<=\d),(?=\d\d?[ \p{Sc}]*$)/u, ".")
+      .replace(/(?<=\d)(?:\.00|(\.\d)0)(?=[ \p{Sc}]*$)/u, "$1");
   const wanted = plain(expected);
-  const ungrouped = value.replace(/(?<=\d)[,'’](?=\d{3}(?!\d))/g, "");
-  return [value, ungrouped, value.replace(/[\s()]|(?<=\d)-(?=\d)/g, "")].some(
-    (held) => plain(held) === wanted || plain(held.replace(/\p{Sc}/gu, "")) === wanted,
-  );
+  // As one for a phone number or an IBAN does.
+  const joined = value.replace(/[\s()]|(?<=\d)-(?=\d)/g, "");
+  return [value, value.replace(/\p{Sc}/gu, ""), joined].some((held) => plain(held) === wanted);
 }
 
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
