@@ -300,7 +300,7 @@ describe("working a page", () => {
   ])("a screen further in %s", async (_, role, box, page) => {
     const pageId = await open(`<!doctype html><body style="margin: 0; ${page}">
       <div ${role} tabindex="0" style="${box}; overflow: auto"><p style="height: 5000px"></div>
-      <table style="position: fixed; inset: 40%"><td>17</table><script>document.querySelector("div").focus()</script>`);
+      <p style="position: fixed; inset: 40%">17</p><script>document.querySelector("div").focus()</script>`);
     await browser.scrollByScreen(pageId, 1);
     expect(await browser.evaluate(pageId, "document.querySelector('div').scrollTop")).toBeGreaterThan(50);
   });

@@ -3,16 +3,7 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import {
-  controlsOnPage,
-  DIALOG,
-  dialogInFront,
-  isEditor,
-  KEPT_FROM_USE,
-  MODAL,
-  OPENS_LIST,
-  showsHand,
-} from "../reading/controlsOnPage.page.ts";
+import { controlsOnPage, dialogInFront, isBehind, isEditor, showsHand } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
@@ -37,10 +28,10 @@ export default function snapshotClickableElements(): PageSnapshot {
   for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
     element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   }
-  const liesUnderDialog = findDialog();
+  const dialog = dialogInFront();
   const controls = new Set(controlsOnPage());
   const onScreen = [...document.querySelectorAll("*")].filter(
-    (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && !liesUnderDialog(it),
+    (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
   );
   // What comes free only by a click mustn't take the place of what already is.
   const hasRoom = onScreen.length <= MAX_ELEMENTS;
@@ -59,8 +50,9 @@ export default function snapshotClickableElements(): PageSnapshot {
     const { element, row, place } = seen;
     const name = names[index] ?? "";
     const isShared = name === "" || names.indexOf(name) !== names.lastIndexOf(name);
-    // A table's row is one line of the text.
-    const beside = isShared && row && place && !row.matches(ROWS) ? wordsBeside(seen, reading) : "";
+    // A table's row is one line of the text, and what else stands in the same box comes right after.
+    const isTold = row?.matches(ROWS) || row === look.elements[index - 1]?.row;
+    const beside = isShared && row && place && !isTold ? wordsBeside(seen, reading) : "";
     return {
       index,
       role: roleOf(element),
@@ -93,18 +85,6 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
   if (!(link instanceof HTMLAnchorElement && before instanceof HTMLAnchorElement)) return false;
   const isSame = link.href === before.href && roleOf(link) === "link" && before.textContent.trim() !== "";
   return isSame && link.closest(ROWS) !== null && link.closest(ROWS) === before.closest(ROWS);
-}
-
-/** While a list is open, it is the one in which that was opened: a press beside a list only closes it. */
-function findDialog(): (element: Element) => boolean {
-  const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
-  const dialog = opener ? opener.closest(DIALOG) : dialogInFront();
-  if (!dialog) return () => false;
-  const isModal = dialog.matches(MODAL);
-  return (element) =>
-    (element.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
-    (isModal || element.closest(KEPT_FROM_USE) !== null) &&
-    !freePointOf(element);
 }
 
 function isOnScreen(element: Element): boolean {

@@ -174,6 +174,7 @@ test("the answer to a text is what the field then holds, and what isn't taken as
     <input oninput="this.value = this.value.replace('.', '')"><input maxlength="3"><input type="password"><button hidden></button></form>
     <input oninput="const { value } = this; setTimeout(() => (this.value = '$' + value.replace('$', '')))">
     <p oninput="event.target.nextElementSibling?.focus()">${'<input maxlength="1" size="1">'.repeat(3)}</p>
+    <input oninput="this.value = this.value.replace(/^(...)(...)(....)$/, '($1) $2-$3')">
     <input oninput="if (this.value === '1250.5') this.value = '1.250,50 €'">`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text, submit: true });
@@ -181,7 +182,8 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   await expect(type(1, "long")).rejects.toThrow('it now holds "lon"');
   expect([await evaluate("did"), await type(2, "secret"), await evaluate("did")]).toEqual(["", {}, "sent"]);
   expect(await type(3, "12.50")).toEqual({ value: "$12.50" });
-  expect(await type(7, "1250.5")).toEqual({ value: "1.250,50 €" });
+  expect(await type(7, "3012345678")).toEqual({ value: "(301) 234-5678" });
+  expect(await type(8, "1250.5")).toEqual({ value: "1.250,50 €" });
   for (const [place, digit] of ["4", "0", "7"].entries()) await type(4 + place, digit);
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });

@@ -120,7 +120,7 @@ export default {
     const element = look.find(index, isPress);
     const unread = followTyping().unread.delete(element) ? stateOf(element, "").value : undefined;
     takeFocusOver();
-    // Most lists close as it goes. The key that leaves the others would close many a dialog, too.
+    // Most lists close as it goes. Others keep it.
     if (element instanceof HTMLElement) element.focus();
     if (!hasFocus(element, document.activeElement)) await leaveMenu(element);
     try {

@@ -157,7 +157,7 @@ test.each(["group", "dialog"])(
         more.ariaExpanded = isOpen;
         menu.hidden = !isOpen;
       };
-      addEventListener("keydown", ({ key }) => key === "Escape" && show(false));
+      addEventListener("pointerdown", ({ target }) => menu.contains(target) || target === more || show(false));
     </script>`);
     await ask("browser_snapshot");
     await ask("browser_click", { elementIndex: 0 });
@@ -178,9 +178,11 @@ test("a choice beside crosses opens by its label, and takes an option as the but
   expect(await evaluate("did")).toEqual(["Sale"]);
 });
 
-test("the calendar of the field that was filled in closes before what it covers is pressed", async () => {
-  const { ask, evaluate } =
-    await onForm(`<input onfocus="days.hidden = false" onblur="setTimeout(() => (days.hidden = true), 100)">
+test.each([
+  ["as its field loses the focus", `onblur="setTimeout(() => (days.hidden = true), 100)"`],
+  ["by a press beside it", `onfocus="addEventListener('mousedown', () => (days.hidden = true))"`],
+])("the calendar of a field closes %s before what it covers is pressed", async (_, closes) => {
+  const { ask, evaluate } = await onForm(`<input oninput="days.hidden = false" ${closes}>
     <p id="days" hidden style="position: fixed; inset: 40px 0 0; background: white">1 2 3</p><p><button onclick="document.title = 'saved'">Save</button></p>`);
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
@@ -192,12 +194,12 @@ test("the days of a calendar and a row that opens can be pressed, and the page u
   const press = (name: string) => `style="cursor: pointer" onclick="did.push('${name}')"`;
   const { ask, evaluate } = await onForm(`<script>did = []</script><button ${press("Save")}>Save</button>
     <table><tr ${press("Anna")}><td><input type="checkbox"><td>Anna<td>20.00</table>
-    <div id="sheet" style="position: fixed; inset: 0"></div>
-    <table style="position: fixed; top: 50vh"><tr><td ${press("17")}>17<td ${press("18")}>18</table>
-    <script>addEventListener("keydown", ({ key }) => key === "Escape" && sheet.remove())</script>`);
+    <table><tr><td ${press("Tom")}>Tom<td ${press("Tom")}>30.00<td>Actions</table>
+    <div style="position: fixed; inset: 0" onclick="this.remove()"></div>
+    <table style="position: fixed; top: 50vh"><tr><td ${press("17")}>17<td ${press("18")}>18</table>`);
   const { elements } = Object(await ask("browser_snapshot"));
-  expect(elements.map(({ name }: { name: string }) => name)).toEqual(["Save", "", "Anna", "17", "18"]);
-  for (const elementIndex of [4, 0, 2]) await ask("browser_click", { elementIndex });
+  expect(elements.map(({ name }: { name: string }) => name)).toEqual(["Save", "", "Anna", "Tom", "17", "18"]);
+  for (const elementIndex of [5, 0, 2]) await ask("browser_click", { elementIndex });
   expect(await evaluate("did")).toEqual(["18", "Save", "Anna"]);
 });
 

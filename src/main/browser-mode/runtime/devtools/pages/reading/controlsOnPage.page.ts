@@ -28,23 +28,38 @@ export function controlsOnPage(): Element[] {
 
 /**
  * What a page lets people press without saying so, as the days of a calendar or a row that opens: there the pointer becomes a
- * hand. Of a row, its first text.
+ * hand. Of a row, its first text, unless that is a link.
  */
 export function showsHand(element: Element): boolean {
   const { parentElement: around } = element;
   if (!around || !hasHand(element)) return false;
   const isPlain = (it: Element) =>
     !it.querySelector(CONTROLS) && !it.closest(`${CONTROLS}, label`) && it.textContent.trim() !== "";
-  if (!hasHand(around)) return !element.matches(ROWS) && isPlain(element);
-  return around.matches(ROWS) && !around.querySelector("a") && [...around.children].find(isPlain) === element;
+  const first = around.matches(ROWS) && [...around.children].find((it) => isPlain(it) || it.querySelector("a[href]"));
+  // Many a row has its hand on each cell. So has a week of a calendar, but no word.
+  const isRow = first && hasHand(first) && (hasHand(around) || /\p{L}/u.test(around.textContent));
+  const isLeftOut = isRow ? first !== element : hasHand(around) || element.matches(ROWS);
+  return !isLeftOut && isPlain(element);
 }
 
 const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer";
 
-/** The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. */
-export const dialogInFront = () =>
-  document.activeElement?.closest(DIALOG) ??
-  [...document.querySelectorAll(MODAL)].findLast((it) => it.checkVisibility({ visibilityProperty: true }));
+/**
+ * The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. While a list is open,
+ * it is the one in which that was opened.
+ */
+export function dialogInFront(): Element | undefined {
+  const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
+  const dialog = (opener ?? document.activeElement)?.closest(DIALOG) ?? undefined;
+  const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
+  return opener ? dialog : (dialog ?? [...document.querySelectorAll(MODAL)].findLast(isOpen));
+}
+
+/** And can't be used before that closes. What comes after it, such as its own lists, lies over it. */
+export const isBehind = (element: Element, dialog: Element | undefined) =>
+  dialog !== undefined &&
+  (element.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
+  (dialog.matches(MODAL) || element.closest(KEPT_FROM_USE) !== null);
 
 /** What a click there uses, such as the button around an icon. */
 export const controlOf = (element: Element) => element.closest(INTERACTIVE) ?? element;

@@ -72,7 +72,9 @@ export function isSameText(value: string, expected: string): boolean {
       .replace(/(?<=\d),(?=\d\d?[ \p{Sc}]*$)/u, ".")
       .replace(/(?<=\d)(?:\.00|(\.\d)0)(?=[ \p{Sc}]*$)/u, "$1");
   const wanted = plain(expected);
-  return plain(value) === wanted || plain(value.replace(/\p{Sc}/gu, "")) === wanted;
+  // As one for a phone number or an IBAN does.
+  const joined = value.replace(/[\s()]|(?<=\d)-(?=\d)/g, "");
+  return [value, value.replace(/\p{Sc}/gu, ""), joined].some((held) => plain(held) === wanted);
 }
 
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {

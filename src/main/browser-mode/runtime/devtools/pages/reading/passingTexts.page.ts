@@ -36,7 +36,8 @@ function watch(seen: WeakSet<Node>): Passing {
     for (const it of news) {
       const box = it instanceof Element ? it : it.parentElement;
       const text = it instanceof Element ? wordsOf(readPage(it).texts) : it.textContent?.trim();
-      if (box?.isConnected && text && come.size < MOST) come.set(box, text);
+      // A text may also go into the page's styles.
+      if (box?.checkVisibility() && text && come.size < MOST) come.set(box, text);
     }
   };
   const watching = new MutationObserver((changes) => {

@@ -181,6 +181,14 @@ test("cards that only stand like a table keep their lines, each button below its
   expect(await ask("browser_get_text")).toBe(seen.replace(/@\[\d (\w+)\]/g, "$1"));
 });
 
+test("what tells a card from others is told beside the first of its controls only, also when none has a name", async () => {
+  const { ask } = await onForm(
+    ["Mia", "Tom"].map((name) => `<p>${name} <input type="checkbox"> <button></button></p>`).join(""),
+  );
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements.map(({ row }: { row?: string }) => row)).toEqual(["Mia", undefined, "Tom", undefined]);
+});
+
 test("no text of a page can be taken for one of its elements, and ordinary brackets come as they are", async () => {
   const plain = "[2] pieces 【1】 [S/M] @[Mia] [0 Refund]";
   // Some write a row of them, and the page is to be read at once all the same.
@@ -228,8 +236,9 @@ test.each([
 });
 
 test("a message that has gone by the next look is told then, whatever came before it, and only once", async () => {
-  const { ask } = await onForm(`<p>Price 5</p><button onclick="setTimeout(() => {
+  const { ask } = await onForm(`<p>Price 5</p><style></style><button onclick="setTimeout(() => {
     note.innerHTML = '<p>${"It counts in all markets. ".repeat(20)}</p><b>Not saved</b>: the price is missing';
+    document.querySelector('style').append('b { color: red }');
     setTimeout(() => note.replaceChildren(), 1500);
   }, 100)">Save</button><div id="note"></div>`);
   const look = async () => Object(await ask("browser_snapshot")).shownMeanwhile;
