@@ -21,7 +21,7 @@ export async function leaveMenu(next: Element): Promise<void> {
   if (list?.contains(next) || freePointOf(next)) return;
   next.scrollIntoView({ block: "center", behavior: "instant" });
   if (freePointOf(next)) return;
-  const sheet = clearSheetOver(next);
+  const sheet = sheetOver(next, list);
   // A dialog would close with all that is filled in there.
   if (!list && !sheet && isBehind(next, dialogInFront())) return;
   leaveField();
@@ -42,9 +42,14 @@ export function leaveField(): void {
 }
 
 /** It only catches the press that closes what is open. That under a dialog is dark. */
-function clearSheetOver(element: Element): Element | undefined {
+function sheetOver(element: Element, list: Element | null | undefined): Element | undefined {
   const { x, y } = centreOf(element.getBoundingClientRect());
   const sheet = document.elementFromPoint(x, y);
-  if (!sheet || sheet.hasChildNodes() || sheet.clientWidth < document.documentElement.clientWidth) return undefined;
+  // Some lists make all else inert, and this gets the press.
+  if (list && sheet === document.body) return sheet;
+  const { clientWidth, clientHeight } = document.scrollingElement ?? document.documentElement;
+  if (!sheet || sheet.hasChildNodes() || sheet.clientWidth < clientWidth || sheet.clientHeight < clientHeight) {
+    return undefined;
+  }
   return getComputedStyle(sheet).backgroundColor === "rgba(0, 0, 0, 0)" ? sheet : undefined;
 }

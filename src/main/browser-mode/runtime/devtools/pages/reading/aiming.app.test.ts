@@ -7,7 +7,7 @@ test("a click hits its element, or fails and hits nothing", async () => {
   const { ask, evaluate } = await onForm(`<body style="height: 3000px" onclick="did.push(event.target.id)">
     <p style="width: 20ch; font: 16px/40px monospace">some text before <a id="wrapped" href="#a">an ad</a> and more text</p>
     <p style="position: relative"><button id="under">Keep</button>
-      <button id="cover" style="position: absolute; inset: -5px">Delete</button></p>
+      <button id="cover" style="position: absolute; inset: -8px; width: 100vw; border: 0; background: none"></button></p>
     <button disabled>Off</button><button id="fleeing">Catch</button><script>did = []</script>`);
   await ask("browser_snapshot");
   const click = (elementIndex: number) => ask("browser_click", { elementIndex });
@@ -165,6 +165,23 @@ test.each(["group", "dialog"])(
     expect(await evaluate("did")).toEqual(["Ship"]);
   },
 );
+
+test("a list that makes all else inert closes by a whole press beside it", async () => {
+  const { ask, evaluate } =
+    await onForm(`<p><button onclick="show(true)">Tags</button> <button onclick="did.push('Save')">Save</button></p>
+    <div role="listbox" hidden><button role="option">New</button></div><script>did = []
+      const [page, list] = document.body.querySelectorAll("p, div");
+      show = (isOpen) => {
+        page.inert = isOpen;
+        list.hidden = !isOpen;
+        if (isOpen) list.firstChild.focus();
+      };
+      addEventListener("click", ({ target }) => target === document.body && show(false));
+    </script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["Save"]);
+});
 
 test("a choice beside crosses opens by its label, and takes an option as the button goes up or from a mere list", async () => {
   const { ask, evaluate } =
