@@ -17,7 +17,7 @@ const PAUSE_MS = 50;
  * goes to what is around `next`, so that a dialog around both stays open.
  */
 export async function leaveMenu(next: Element): Promise<void> {
-  const list = document.activeElement?.closest(LIST);
+  const list = document.activeElement?.closest<HTMLElement>(LIST);
   if (list?.contains(next) || freePointOf(next)) return;
   next.scrollIntoView({ block: "center", behavior: "instant" });
   if (freePointOf(next)) return;
@@ -25,6 +25,8 @@ export async function leaveMenu(next: Element): Promise<void> {
   // A dialog would close with all that is filled in there.
   if (!list && !sheet && isBehind(next, dialogInFront())) return;
   leaveField();
+  // Some lists close only as their field loses the focus.
+  if (!personHasTyped()) list?.blur();
   for (const type of sheet ? [...PRESS, "click"] : PRESS) {
     const press = new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true });
     (sheet ?? next.parentElement)?.dispatchEvent(press);
@@ -43,10 +45,10 @@ export function leaveField(): void {
 
 /** It only catches the press that closes what is open. That under a dialog is dark. */
 function sheetOver(element: Element, list: Element | null | undefined): Element | undefined {
+  // Some lists make all else inert. Then this gets the press.
+  if (list && element.closest("[inert]")) return document.body;
   const { x, y } = centreOf(element.getBoundingClientRect());
   const sheet = document.elementFromPoint(x, y);
-  // Some lists make all else inert, and this gets the press.
-  if (list && sheet === document.body) return sheet;
   const { clientWidth, clientHeight } = document.scrollingElement ?? document.documentElement;
   if (!sheet || sheet.hasChildNodes() || sheet.clientWidth < clientWidth || sheet.clientHeight < clientHeight) {
     return undefined;

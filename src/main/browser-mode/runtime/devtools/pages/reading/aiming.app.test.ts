@@ -169,7 +169,7 @@ test.each(["group", "dialog"])(
 test("a list that makes all else inert closes by a whole press beside it", async () => {
   const { ask, evaluate } =
     await onForm(`<p><button onclick="show(true)">Tags</button> <button onclick="did.push('Save')">Save</button></p>
-    <div role="listbox" hidden><button role="option">New</button></div><script>did = []
+    <div role="listbox" hidden style="position: fixed; inset: 0 0 50vh; background: white"><button role="option">New</button></div><script>did = []
       const [page, list] = document.body.querySelectorAll("p, div");
       show = (isOpen) => {
         page.inert = isOpen;
