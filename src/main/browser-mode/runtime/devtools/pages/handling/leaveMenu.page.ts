@@ -14,7 +14,7 @@ const PAUSE_MS = 50;
 
 /**
  * An open menu, list or calendar may lie over all else, or keep the pointer from it. People close it by a press beside it. This one
- * goes to what is around `next`, so that a dialog around both stays open.
+ * goes to what is around both, so that a dialog there stays open, and no row or calendar takes it for a press of its own.
  */
 export async function leaveMenu(next: Element): Promise<void> {
   const list = document.activeElement?.closest<HTMLElement>(LIST);
@@ -24,14 +24,22 @@ export async function leaveMenu(next: Element): Promise<void> {
   const sheet = sheetOver(next, list);
   // A dialog would close with all that is filled in there.
   if (!list && !sheet && isBehind(next, dialogInFront())) return;
+  const ground = sheet ?? groundAround(next);
   leaveField();
   // Some lists close only as their field loses the focus.
   if (!personHasTyped()) list?.blur();
   for (const type of sheet ? [...PRESS, "click"] : PRESS) {
     const press = new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true });
-    (sheet ?? next.parentElement)?.dispatchEvent(press);
+    ground?.dispatchEvent(press);
   }
   for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);
+}
+
+/** Lists that take the focus often lie in no dialog, though opened in one. */
+function groundAround(next: Element): Element | null {
+  let ground = next.parentElement;
+  while (ground && !ground.contains(document.activeElement)) ground = ground.parentElement;
+  return ground === document.body ? next.parentElement : ground;
 }
 
 /** Unless the person writes on there. */

@@ -197,15 +197,19 @@ test("a choice beside crosses opens by its label, and takes an option as the but
 
 test.each([
   ["as its field loses the focus", `onblur="setTimeout(() => (days.hidden = true), 100)"`],
-  ["by a press beside it", `onfocus="addEventListener('mousedown', () => (days.hidden = true))"`],
-])("the calendar of a field closes %s before what it covers is pressed", async (_, closes) => {
-  const { ask, evaluate } = await onForm(`<input oninput="days.hidden = false" ${closes}>
-    <p id="days" hidden style="position: fixed; inset: 40px 0 0; background: white">1 2 3</p><p><button onclick="document.title = 'saved'">Save</button></p>`);
-  await ask("browser_snapshot");
-  await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
-  await ask("browser_click", { elementIndex: 1 });
-  expect(await evaluate("document.title")).toBe("saved");
-});
+  ["by a press beside it", `onfocus="window.addEventListener('mousedown', () => (days.hidden = true))"`],
+])(
+  "the calendar of a field closes %s before what it covers is pressed, and not the row around that",
+  async (_, closes) => {
+    const { ask, evaluate } = await onForm(`<main><input oninput="days.hidden = false" ${closes}>
+    <p id="days" hidden style="position: fixed; inset: 20px 0 0; background: white">1 2 3</p>
+    <p onmousedown="event.target === this && this.remove()"><button onclick="document.title = 'saved'">Save</button></p></main>`);
+    await ask("browser_snapshot");
+    await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
+    await ask("browser_click", { elementIndex: 1 });
+    expect(await evaluate("document.title")).toBe("saved");
+  },
+);
 
 test("the days of a calendar and a row that opens can be pressed, and the page under the calendar's clear sheet, too", async () => {
   const press = (name: string) => `style="cursor: pointer" onclick="did.push('${name}')"`;
