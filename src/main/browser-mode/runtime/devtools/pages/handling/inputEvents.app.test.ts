@@ -82,16 +82,18 @@ test("a field that the page draws anew at each letter takes the whole text", asy
 test("what lies below a list of suggestions is filled in and pressed, and the dialog around both stays open", async () => {
   const { ask, evaluate } =
     await onForm(`<div role="dialog" onkeydown="if (event.key === 'Escape') this.remove()" style="position: relative">
-    <input role="combobox" aria-expanded="true" onblur="offers.hidden = true"><p><input id="street"><button onclick="this.textContent = 'Saved'">Save</button></p>
+    <input role="combobox" aria-expanded="true" onblur="offers.hidden = true"><p><input id="street"><button onclick="this.textContent += '!'">Save</button></p>
     <div id="offers" role="listbox" style="position: absolute; inset: 25px 0 0; background: white"></div></div>`);
   await ask("browser_snapshot");
+  for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
+  await evaluate("offers.hidden = false");
   await ask("browser_type", { elementIndex: 0, text: "Bonn" });
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 1, text: "Main Street 1" });
   await evaluate("offers.hidden = false");
   await ask("browser_type", { elementIndex: 0, text: "Ulm" });
   await ask("browser_click", { elementIndex: 2 });
-  expect(await evaluate("street.value + street.nextSibling.textContent")).toBe("Main Street 1Saved");
+  expect(await evaluate("street.value + street.nextSibling.textContent")).toBe("Main Street 1Save!!");
 });
 
 test("what the person types meanwhile doesn't come between the letters of a word", async () => {

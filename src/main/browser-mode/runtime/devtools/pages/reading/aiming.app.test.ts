@@ -7,7 +7,7 @@ test("a click hits its element, or fails and hits nothing", async () => {
   const { ask, evaluate } = await onForm(`<body style="height: 3000px" onclick="did.push(event.target.id)">
     <p style="width: 20ch; font: 16px/40px monospace">some text before <a id="wrapped" href="#a">an ad</a> and more text</p>
     <p style="position: relative"><button id="under">Keep</button>
-      <button id="cover" style="position: absolute; inset: -5px">Delete</button></p>
+      <button id="cover" style="position: absolute; inset: -8px; width: 100vw; border: 0; background: none"></button></p>
     <button disabled>Off</button><button id="fleeing">Catch</button><script>did = []</script>`);
   await ask("browser_snapshot");
   const click = (elementIndex: number) => ask("browser_click", { elementIndex });
@@ -166,6 +166,23 @@ test.each(["group", "dialog"])(
   },
 );
 
+test("a list that makes all else inert closes by a whole press beside it", async () => {
+  const { ask, evaluate } =
+    await onForm(`<p><button onclick="show(true)">Tags</button> <button onclick="did.push('Save')">Save</button></p>
+    <div role="listbox" hidden style="position: fixed; inset: 0 0 50vh; background: white"><button role="option">New</button></div><script>did = []
+      const [page, list] = document.body.querySelectorAll("p, div");
+      show = (isOpen) => {
+        page.inert = isOpen;
+        list.hidden = !isOpen;
+        if (isOpen) list.firstChild.focus();
+      };
+      addEventListener("click", ({ target }) => target === document.body && show(false));
+    </script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["Save"]);
+});
+
 test("a choice beside crosses opens by its label, and takes an option as the button goes up or from a mere list", async () => {
   const { ask, evaluate } =
     await onForm(`<label for="tags">Tags</label><div><button onclick="did.push('taken out')">New ×</button>
@@ -180,15 +197,19 @@ test("a choice beside crosses opens by its label, and takes an option as the but
 
 test.each([
   ["as its field loses the focus", `onblur="setTimeout(() => (days.hidden = true), 100)"`],
-  ["by a press beside it", `onfocus="addEventListener('mousedown', () => (days.hidden = true))"`],
-])("the calendar of a field closes %s before what it covers is pressed", async (_, closes) => {
-  const { ask, evaluate } = await onForm(`<input oninput="days.hidden = false" ${closes}>
-    <p id="days" hidden style="position: fixed; inset: 40px 0 0; background: white">1 2 3</p><p><button onclick="document.title = 'saved'">Save</button></p>`);
-  await ask("browser_snapshot");
-  await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
-  await ask("browser_click", { elementIndex: 1 });
-  expect(await evaluate("document.title")).toBe("saved");
-});
+  ["by a press beside it", `onfocus="window.addEventListener('mousedown', () => (days.hidden = true))"`],
+])(
+  "the calendar of a field closes %s before what it covers is pressed, and not the row around that",
+  async (_, closes) => {
+    const { ask, evaluate } = await onForm(`<main><input oninput="days.hidden = false" ${closes}>
+    <p id="days" hidden style="position: fixed; inset: 20px 0 0; background: white">1 2 3</p>
+    <p onmousedown="event.target === this && this.remove()"><button onclick="document.title = 'saved'">Save</button></p></main>`);
+    await ask("browser_snapshot");
+    await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
+    await ask("browser_click", { elementIndex: 1 });
+    expect(await evaluate("document.title")).toBe("saved");
+  },
+);
 
 test("the days of a calendar and a row that opens can be pressed, and the page under the calendar's clear sheet, too", async () => {
   const press = (name: string) => `style="cursor: pointer" onclick="did.push('${name}')"`;
