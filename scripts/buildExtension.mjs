@@ -50,7 +50,7 @@ export async function buildExtension() {
   // A profile keeps running the worker that it has until the version changes.
   const hash = createHash("sha256");
   for (const file of filesIn(OUTPUT)) hash.update(readFileSync(join(root, file)));
-  const manifest = readJson(`${OUTPUT}/manifest.json`);
+  const manifest = readJson(`${SOURCE}/public/manifest.json`);
   const version = `${manifest.version}.${hash.digest().readUInt16BE()}`;
   writeFileSync(join(outDir, "manifest.json"), JSON.stringify({ ...manifest, version }, null, 2));
 }
