@@ -1,45 +1,39 @@
 import { freePointOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { dialogInFront, isBehind, OPENS_LIST } from "../reading/controlsOnPage.page.ts";
+import { dialogInFront, isBehind } from "../reading/controlsOnPage.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { personHasTyped } from "../reading/whoTyped.page.ts";
 import delay from "./delay.page.ts";
 import { filledFields } from "./filledFields.page.ts";
 import { hasFocus } from "./typing.page.ts";
 
-const LIST = `[role=menu], [role=listbox], ${OPENS_LIST}[aria-expanded=true]`;
-const PRESS = ["pointerdown", "mousedown", "pointerup", "mouseup"];
+const LIST = "[role=menu], [role=listbox]";
+const PRESS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click"];
 const CLOSING_MS = 500;
 const PAUSE_MS = 50;
 
 /**
- * An open menu, list or calendar may lie over all else, or keep the pointer from it. People close it by a press beside it. This one
- * goes to what is around both, so that a dialog there stays open, and no row or calendar takes it for a press of its own.
+ * An open menu, list or calendar may lie over all else, or keep the pointer from it. It closes as the focus goes on, or by a press
+ * beside it. No key is pressed: in many lists Tab takes what is marked.
  */
 export async function leaveMenu(next: Element): Promise<void> {
-  const list = document.activeElement?.closest<HTMLElement>(LIST);
-  if (list?.contains(next) || freePointOf(next)) return;
+  const { activeElement: left } = document;
+  if (left?.closest(LIST)?.contains(next) || freePointOf(next)) return;
   next.scrollIntoView({ block: "center", behavior: "instant" });
-  if (freePointOf(next)) return;
-  const sheet = sheetOver(next, list);
   // A dialog would close with all that is filled in there.
-  if (!list && !sheet && isBehind(next, dialogInFront())) return;
-  const ground = sheet ?? groundAround(next);
+  if (freePointOf(next) || isBehind(next, dialogInFront())) return;
   leaveField();
-  // Some lists close only as their field loses the focus.
-  if (!personHasTyped()) list?.blur();
-  for (const type of sheet ? [...PRESS, "click"] : PRESS) {
-    const press = new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true });
-    ground?.dispatchEvent(press);
+  if (!personHasTyped() && left instanceof HTMLElement && next instanceof HTMLElement) {
+    left.blur();
+    next.focus({ preventScroll: true });
+  }
+  for (const type of PRESS) {
+    // Many close as the focus goes or as the button goes down, and what is then there isn't to be pressed.
+    if (freePointOf(next)) return;
+    pressBeside(next, type);
+    await delay(0);
   }
   for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);
-}
-
-/** Lists that take the focus often lie in no dialog, though opened in one. */
-function groundAround(next: Element): Element | null {
-  let ground = next.parentElement;
-  while (ground && !ground.contains(document.activeElement)) ground = ground.parentElement;
-  return ground === document.body ? next.parentElement : ground;
 }
 
 /** Unless the person writes on there. */
@@ -51,15 +45,27 @@ export function leaveField(): void {
   if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
 }
 
-/** It only catches the press that closes what is open. That under a dialog is dark. */
-function sheetOver(element: Element, list: Element | null | undefined): Element | undefined {
-  // Some lists make all else inert. Then this gets the press.
-  if (list && element.closest("[inert]")) return document.body;
-  const { x, y } = centreOf(element.getBoundingClientRect());
-  const sheet = document.elementFromPoint(x, y);
-  const { clientWidth, clientHeight } = document.scrollingElement ?? document.documentElement;
-  if (!sheet || sheet.hasChildNodes() || sheet.clientWidth < clientWidth || sheet.clientHeight < clientHeight) {
-    return undefined;
+/**
+ * On what takes every press but those on the list, as large as the screen: the page or dialog itself, or a clear sheet. Else only the
+ * page hears that the next control is pressed, so that no row takes it, and no panel around both closes.
+ */
+function pressBeside(next: Element, type: string): void {
+  const { x, y } = centreOf(next.getBoundingClientRect());
+  const isScreen = (layer: Element) => layer.clientHeight >= (document.scrollingElement ?? layer).clientHeight;
+  const ground = document.elementsFromPoint(x, y).find((layer) => layer.contains(next) || isScreen(layer));
+  if (!ground) return;
+  const press = new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true });
+  const isAround = ground.contains(next);
+  const isClear = !ground.hasChildNodes() && getComputedStyle(ground).backgroundColor === "rgba(0, 0, 0, 0)";
+  if (isAround ? isScreen(ground) || next.closest("[inert]") : isClear) {
+    ground.dispatchEvent(press);
+  } else if (isAround && type === "mousedown") {
+    const path = pathFrom(next);
+    Object.defineProperties(press, { target: { value: next }, composedPath: { value: () => path } });
+    document.body.dispatchEvent(press);
   }
-  return getComputedStyle(sheet).backgroundColor === "rgba(0, 0, 0, 0)" ? sheet : undefined;
+}
+
+function pathFrom(node: Node | null): Node[] {
+  return node ? [node, ...pathFrom(node instanceof ShadowRoot ? node.host : node.parentNode)] : [];
 }

@@ -6,7 +6,7 @@ shareBrowser();
 test("a click hits its element, or fails and hits nothing", async () => {
   const { ask, evaluate } = await onForm(`<body style="height: 3000px" onclick="did.push(event.target.id)">
     <p style="width: 20ch; font: 16px/40px monospace">some text before <a id="wrapped" href="#a">an ad</a> and more text</p>
-    <p style="position: relative"><button id="under">Keep</button>
+    <p style="position: relative" onmousedown="event.target === this && did.push('row')"><button id="under">Keep</button>
       <button id="cover" style="position: absolute; inset: -8px; width: 100vw; border: 0; background: none"></button></p>
     <button disabled>Off</button><button id="fleeing">Catch</button><script>did = []</script>`);
   await ask("browser_snapshot");
@@ -143,12 +143,17 @@ test("one of the suggestions that a page draws itself can be chosen", async () =
   expect(await evaluate("[brand.value, offers.isConnected]")).toEqual(["Brand 9", false]);
 });
 
-test.each(["group", "dialog"])(
-  "an open menu in a %s that keeps the pointer from all else is left first, and what it opens under isn't told as moved",
-  async (role) => {
+test.each([
+  ["group", "a page", ""],
+  ["dialog", "a page", ""],
+  ["group", "a dialog's dark sheet", "position: fixed; inset: 0; background: #0008; pointer-events: auto"],
+])(
+  "an open menu in a %s over %s that keeps the pointer from all else is left first, and what it opens under isn't told as moved",
+  async (role, _, sheet) => {
     const { ask, evaluate } =
-      await onForm(`<style>.open { pointer-events: none } .open div { pointer-events: auto }</style>
-    <button aria-haspopup="menu" onpointerdown="show(true)">More</button> <button onclick="did.push('Ship')">Ship</button>
+      await onForm(`<style>.open, .open section > p { pointer-events: none } .open div { pointer-events: auto }</style>
+    <section style="${sheet}"><p><button aria-haspopup="menu" onpointerdown="show(true)">More</button>
+      <button onclick="did.push('Ship')">Ship</button></p></section>
     <div role="${role}" hidden style="position: fixed; inset: 0 auto auto 0"><p role="menu"><button onclick="did.push('Delete')">Delete</button></p></div>
     <script>did = []
       const [more, , menu] = document.body.querySelectorAll("button, div");
@@ -197,19 +202,38 @@ test("a choice beside crosses opens by its label, and takes an option as the but
 
 test.each([
   ["as its field loses the focus", `onblur="setTimeout(() => (days.hidden = true), 100)"`],
-  ["by a press beside it", `onfocus="window.addEventListener('mousedown', () => (days.hidden = true))"`],
+  ["by a press beside it", `onfocus="listenBeside()" onkeydown="event.key === 'Tab' && did.push('choice')"`],
 ])(
-  "the calendar of a field closes %s before what it covers is pressed, and not the row around that",
+  "the calendar of a field closes %s before what it covers is pressed, and not the panel or row around that",
   async (_, closes) => {
-    const { ask, evaluate } = await onForm(`<main><input oninput="days.hidden = false" ${closes}>
+    const { ask, evaluate } = await onForm(`<section id="panel"><input oninput="days.hidden = false" ${closes}>
     <p id="days" hidden style="position: fixed; inset: 20px 0 0; background: white">1 2 3</p>
-    <p onmousedown="event.target === this && this.remove()"><button onclick="document.title = 'saved'">Save</button></p></main>`);
+    <p onmousedown="event.target === this && did.push('row')"><button onclick="did.push('saved')">Save</button></p></section>
+    <script>did = []
+      const listenBeside = () => document.addEventListener("mousedown", (event) => {
+        if (event.target.localName !== "input") days.hidden = true;
+        if (!panel.contains(event.target) || !event.composedPath().includes(panel)) panel.remove();
+      })</script>`);
     await ask("browser_snapshot");
     await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
     await ask("browser_click", { elementIndex: 1 });
-    expect(await evaluate("document.title")).toBe("saved");
+    expect(await evaluate("did")).toEqual(["saved"]);
   },
 );
+
+test("a dialog keeps what is filled in when a press is meant for what can't be used meanwhile", async () => {
+  const { ask, evaluate } =
+    await onForm(`<main><button onclick="this.parentNode.inert = !(note.hidden = false)">Edit</button><button>Ship</button></main>
+    <div role="dialog" aria-modal="true" id="note" hidden><input><p inert><button>Add</button></p></div>
+    <script>addEventListener("mousedown", ({ target }) => note.contains(target) || target.closest("main") || note.remove())</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("covered");
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "Fragile" });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("covered");
+  expect(await evaluate("document.querySelector('input')?.value")).toBe("Fragile");
+});
 
 test("the days of a calendar and a row that opens can be pressed, and the page under the calendar's clear sheet, too", async () => {
   const press = (name: string) => `style="cursor: pointer" onclick="did.push('${name}')"`;
