@@ -14,7 +14,7 @@ const PAUSE_MS = 50;
 
 /**
  * An open menu, list or calendar may lie over all else, or keep the pointer from it. It closes as the focus goes on, or by a press
- * beside it. No key is pressed: in many lists Tab takes what is marked.
+ * on what takes them all. Any other press, or a key, could do something here that the agent never hears of.
  */
 export async function leaveMenu(next: Element): Promise<void> {
   const { activeElement: left } = document;
@@ -30,7 +30,7 @@ export async function leaveMenu(next: Element): Promise<void> {
   for (const type of PRESS) {
     // Many close as the focus goes or as the button goes down, and what is then there isn't to be pressed.
     if (freePointOf(next)) return;
-    pressBeside(next, type);
+    groundOver(next)?.dispatchEvent(new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true }));
     await delay(0);
   }
   for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);
@@ -45,27 +45,12 @@ export function leaveField(): void {
   if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
 }
 
-/**
- * On what takes every press but those on the list, as large as the screen: the page or dialog itself, or a clear sheet. Else only the
- * page hears that the next control is pressed, so that no row takes it, and no panel around both closes.
- */
-function pressBeside(next: Element, type: string): void {
+/** What takes every press but those on the list, as large as the screen: the page or dialog itself, or a clear sheet. */
+function groundOver(next: Element): Element | undefined {
   const { x, y } = centreOf(next.getBoundingClientRect());
   const isScreen = (layer: Element) => layer.clientHeight >= (document.scrollingElement ?? layer).clientHeight;
   const ground = document.elementsFromPoint(x, y).find((layer) => layer.contains(next) || isScreen(layer));
-  if (!ground) return;
-  const press = new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true });
-  const isAround = ground.contains(next);
-  const isClear = !ground.hasChildNodes() && getComputedStyle(ground).backgroundColor === "rgba(0, 0, 0, 0)";
-  if (isAround ? isScreen(ground) || next.closest("[inert]") : isClear) {
-    ground.dispatchEvent(press);
-  } else if (isAround && type === "mousedown") {
-    const path = pathFrom(next);
-    Object.defineProperties(press, { target: { value: next }, composedPath: { value: () => path } });
-    document.body.dispatchEvent(press);
-  }
-}
-
-function pathFrom(node: Node | null): Node[] {
-  return node ? [node, ...pathFrom(node instanceof ShadowRoot ? node.host : node.parentNode)] : [];
+  if (ground?.contains(next)) return isScreen(ground) || next.closest("[inert]") ? ground : undefined;
+  const isClear = ground && !ground.hasChildNodes() && getComputedStyle(ground).backgroundColor === "rgba(0, 0, 0, 0)";
+  return isClear ? ground : undefined;
 }

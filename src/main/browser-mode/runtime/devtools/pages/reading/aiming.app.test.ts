@@ -6,9 +6,10 @@ shareBrowser();
 test("a click hits its element, or fails and hits nothing", async () => {
   const { ask, evaluate } = await onForm(`<body style="height: 3000px" onclick="did.push(event.target.id)">
     <p style="width: 20ch; font: 16px/40px monospace">some text before <a id="wrapped" href="#a">an ad</a> and more text</p>
-    <p style="position: relative" onmousedown="event.target === this && did.push('row')"><button id="under">Keep</button>
+    <p style="position: relative"><button id="under">Keep</button>
       <button id="cover" style="position: absolute; inset: -8px; width: 100vw; border: 0; background: none"></button></p>
-    <button disabled>Off</button><button id="fleeing">Catch</button><script>did = []</script>`);
+    <button disabled>Off</button><button id="fleeing">Catch</button><script>did = []
+    addEventListener("mousedown", ({ target }) => target.matches("p, #under") && did.push("pressed by the way"))</script>`);
   await ask("browser_snapshot");
   const click = (elementIndex: number) => ask("browser_click", { elementIndex });
   await click(0);
@@ -201,25 +202,21 @@ test("a choice beside crosses opens by its label, and takes an option as the but
 });
 
 test.each([
-  ["as its field loses the focus", `onblur="setTimeout(() => (days.hidden = true), 100)"`],
-  ["by a press beside it", `onfocus="listenBeside()" onkeydown="event.key === 'Tab' && did.push('choice')"`],
-])(
-  "the calendar of a field closes %s before what it covers is pressed, and not the panel or row around that",
-  async (_, closes) => {
-    const { ask, evaluate } = await onForm(`<section id="panel"><input oninput="days.hidden = false" ${closes}>
+  ["its field loses the focus", `onblur="setTimeout(() => (days.hidden = true), 100)"`],
+  [
+    "the next control gets the focus",
+    `onfocus="addEventListener('focusin', ({ target }) => (days.hidden = target === this))"`,
+  ],
+])("the calendar of a field closes as %s, before what it covers is pressed", async (_, closes) => {
+  const { ask, evaluate } =
+    await onForm(`<input oninput="days.hidden = false" onkeydown="event.key === 'Tab' && did.push('choice')" ${closes}>
     <p id="days" hidden style="position: fixed; inset: 20px 0 0; background: white">1 2 3</p>
-    <p onmousedown="event.target === this && did.push('row')"><button onclick="did.push('saved')">Save</button></p></section>
-    <script>did = []
-      const listenBeside = () => document.addEventListener("mousedown", (event) => {
-        if (event.target.localName !== "input") days.hidden = true;
-        if (!panel.contains(event.target) || !event.composedPath().includes(panel)) panel.remove();
-      })</script>`);
-    await ask("browser_snapshot");
-    await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
-    await ask("browser_click", { elementIndex: 1 });
-    expect(await evaluate("did")).toEqual(["saved"]);
-  },
-);
+    <button onclick="did.push('saved')">Save</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toEqual(["saved"]);
+});
 
 test("a dialog keeps what is filled in when a press is meant for what can't be used meanwhile", async () => {
   const { ask, evaluate } =
