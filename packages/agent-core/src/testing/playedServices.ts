@@ -25,11 +25,11 @@ const said = (message: string, more: object = {}) => ({ error: { message, ...mor
 
 const isAssistant = ({ role }: WireMessage) => role === "assistant";
 
-/** Each answer with calls has to bring the model's thoughts along, or at least their field. */
+/** Each answer with calls has to bring the model's thoughts along. An empty one counts as missing. */
 const wantsThoughts =
   (words: string): Rule =>
   ({ messages }) => {
-    const place = messages.findIndex((message) => message.tool_calls && !("reasoning_content" in message));
+    const place = messages.findIndex((message) => message.tool_calls && !Object(message).reasoning_content);
     return place < 0 ? undefined : [400, said(`${words} ${place}`, { type: "invalid_request_error" })];
   };
 

@@ -34,6 +34,6 @@ function retriesAfter({ code }: ModelError, run: Run): number {
   return code === "MODEL_RATE_LIMITED" ? 5 : 2;
 }
 
-/** Right after a computer has woken, the sign-in may not have been renewed yet. */
+/** Right after a computer has woken, the sign-in may not have been renewed yet. Some gateways lose a model for minutes. */
 const mayPass = ({ retryable, code }: ModelError, { isAttended }: Run) =>
-  retryable || (!isAttended && code === "MODEL_UNAUTHORIZED");
+  retryable || (!isAttended && ["MODEL_UNAUTHORIZED", "USER_TENANT_MODEL_UNAVAILABLE"].includes(code));

@@ -930,6 +930,7 @@ test("a run outlasts a model, and a sign-in, that is away for some minutes", asy
   model.respond = async function* () {
     tries += 1;
     if (tries === 1) throw new ModelError("Not signed in yet", { code: "MODEL_UNAUTHORIZED" });
+    if (tries === 2) throw new ModelError("No way to it", { code: "USER_TENANT_MODEL_UNAVAILABLE" });
     if (tries < 9) throw new ModelError("Away", { code: "MODEL_CONNECTION_LOST", retryable: true });
     yield answer("Sold 3");
   };

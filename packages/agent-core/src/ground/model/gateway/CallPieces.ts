@@ -46,10 +46,11 @@ export class CallPieces {
     { thoughtsField, details }: Pick<GatewayEcho, "thoughtsField" | "details">,
     isLastCut: boolean,
   ): Iterable<ModelChunk> {
-    for (const [place, { name, json, extras }] of this.#calls.entries()) {
+    for (const [place, { id, name, json, extras }] of this.#calls.entries()) {
       const args = ["", "null"].includes(json.trim()) ? {} : parsed(json);
       const isCut = isLastCut && place === this.#calls.length - 1;
       const echo: GatewayEcho = {
+        ...(holdsSignature(id, details) && { id }),
         ...(place === 0 && thoughtsField && { thoughtsField }),
         ...(place === 0 && details?.length && { details }),
         ...(Object.keys(extras).length > 0 && { extras }),
@@ -67,5 +68,9 @@ export class CallPieces {
     return hasOtherId || call.name !== name || (json !== "" && isWhole(call)) ? undefined : call;
   }
 }
+
+/** LiteLLM keeps the signature of Gemini's call in its id, and OpenRouter finds it by that. Others refuse ids of their own. */
+const holdsSignature = (id: string, details: object[] = []) =>
+  id.includes("__thought__") || details.some((detail) => id !== "" && Object(detail).id === id);
 
 const isWhole = ({ json }: Call) => isPlainObject(parsed(json));

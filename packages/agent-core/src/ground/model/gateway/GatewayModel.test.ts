@@ -139,6 +139,24 @@ test("the history is in order of time, also after a long remark, and nothing pla
 });
 
 test.each([
+  ["kimi-k2", "functions.todo_write:0"],
+  ["devstral", "c00000001"],
+])("a call keeps an id that holds its signature, and else has one that %s takes", async (model, own) => {
+  // Of Gemini behind two gateways, and one that the very server refuses that gave it.
+  const ids = ["x__thought__Ab=", "tool_todo_write_X", "call_49c89af0"];
+  const called = { name: "todo_write", arguments: "{}" };
+  const callAll = (reply: Reply) => {
+    reply.delta({ reasoning_details: [{ type: "reasoning.encrypted", id: ids[1], data: "signature" }] });
+    reply.delta({ tool_calls: ids.map((id, index) => ({ index, id, function: called })) });
+    reply.finish("tool_calls");
+  };
+  const { window, asked } = await agentAsking([callAll, (reply) => reply.say("Done.")], undefined, [model]);
+  await window.run("Sum up");
+  const given = asked[1]?.messages.flatMap(({ tool_call_id }) => tool_call_id ?? []);
+  expect(given).toEqual([...ids.slice(0, 2), own]);
+});
+
+test.each([
   ["The user stops it.", "The answer before this was stopped"],
   ["The line breaks.", "The answer before this broke off"],
 ])("the model hears that its answer isn't complete, so that it can go on. %s", async (how, told) => {
@@ -301,6 +319,24 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_SERVICE_FAILED", 3, endingAs("a word of tomorrow")],
   ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.refuse(400, { error: { code: "tool_use_failed" } })],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: { code: "data_inspection_failed" } })],
+  ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.say(`<｜DSML｜tool_calls>${"secret words ".repeat(20)}`)],
+  [
+    "MODEL_RATE_LIMITED",
+    6,
+    (reply) =>
+      reply.refuse(429, {
+        error: {
+          message:
+            "You exceeded your current quota, see https://help.aliyun.com/zh/model-studio/error-code#token-limit",
+          code: "insufficient_quota",
+        },
+      }),
+  ],
+  [
+    "USER_TENANT_MODEL_UNAVAILABLE",
+    1,
+    (reply) => reply.refuse(503, { error: { message: "分组 default 下模型 x 无可用渠道", code: "model_not_found" } }),
+  ],
   [
     "MODEL_QUOTA_EXHAUSTED",
     1,
@@ -568,7 +604,12 @@ test("a model's refusal is its answer", async () => {
   expect(shownBy(window)).toBe("I can't help with that.");
 });
 
-test("a chat goes on without what the model's service refuses, be it a page or the user's words", async () => {
+test.each([
+  { code: "data_inspection_failed" },
+  { message: "Content Exists Risk" },
+  { message: "input new_sensitive (1026)" },
+  { message: "系统检测到输入或生成内容可能包含不安全或敏感内容" },
+])("a chat goes on without what the model's service refuses, be it a page or the user's words: %j", async (error) => {
   const home = freshHome();
   const files = ["good", "awful", "fine"].map((word) => ({ name: `${word}.txt`, path: join(home, `${word}.txt`) }));
   for (const { name, path } of files) writeFileSync(path, `A text of ${name === "awful.txt" ? "AWFUL" : "good"} words`);
@@ -579,7 +620,7 @@ test("a chat goes on without what the model's service refuses, be it a page or t
     if (!request.tools) return reply.say(FOLLOW_UPS);
     const text = JSON.stringify(request.messages);
     const isRefused = text.includes("AWFUL") && request.model !== "large";
-    if (isRefused) return reply.refuse(400, { error: { code: "data_inspection_failed" } });
+    if (isRefused) return reply.refuse(400, { error });
     known = text;
     const hasRead = request.messages.at(-1)?.role === "tool";
     reply.say(...(hasRead ? ["Two of three"] : [...read, fail]));

@@ -152,7 +152,7 @@ export class GatewayModel implements TurnModel {
       const isOutdated = this.#outdatedEchoes.has(toolCallId) || (hasOwnWire && !isRunning);
       return echo?.model === model && !isOutdated ? echo : undefined;
     };
-    const history = historyOf(input.messages, echoOf, requestNotesOf(input), window.limitFor(input));
+    const history = historyOf(input.messages, echoOf, requestNotesOf(input), window.limitFor(input), model);
     const last = history.at(-1);
     // Where the model looks. It's stored nowhere: the next request has steps of its own.
     if (input.isLastAnswer && last) history.splice(-1, 1, { ...last, content: `${last.content}\n${LAST_ANSWER}` });

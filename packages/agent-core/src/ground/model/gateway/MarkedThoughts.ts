@@ -60,4 +60,4 @@ export class MarkedThoughts {
   }
 }
 
-const isInCodeAfter = (text: string, wasInCode: boolean) => (text.split("`").length % 2 === 0) !== wasInCode;
+export const isInCodeAfter = (text: string, wasInCode = false) => (text.split("`").length % 2 === 0) !== wasInCode;

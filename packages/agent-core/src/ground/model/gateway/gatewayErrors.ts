@@ -85,6 +85,7 @@ function codeOf(status: number, { codes, words }: Complaint): GatewayErrorCode {
   if (status === 407) return "MODEL_CONNECTION_LOST";
   // One that asks for more than a minute's share is never taken, however long it waits.
   if (status === 413 || COMPLAINTS.tooLarge.test(words)) return "CONTEXT_OVERFLOW";
+  if (status === 429 && COMPLAINTS.minuteIsFull.test(words)) return "MODEL_RATE_LIMITED";
   // A service's own codes say more than its sentences.
   const told = codeOfWords(status, codes) ?? codeOfWords(status, words);
   if (told) return told;

@@ -47,6 +47,8 @@ export interface AssistantMessage {
 /** What a gateway's model wants back with a call. */
 export interface GatewayEcho extends CallEcho {
   model?: string;
+  /** Only one that its gateway needs. */
+  id?: string;
   thoughtsField?: string;
   /** The thoughts in a form that only their maker reads, signed or encrypted. */
   details?: object[];
@@ -72,6 +74,7 @@ export function historyOf(
   echoOf: (toolCallId: string, isRunning: boolean) => GatewayEcho | undefined,
   notes: string[] = [],
   windowTokens = 32_000,
+  model = "",
 ): HistoryMessage[] {
   const exchanges: { request?: ChatMessage; answers: ChatMessage[] }[] = [{ answers: [] }];
   for (const message of messages) {
@@ -79,8 +82,10 @@ export function historyOf(
     else exchanges.at(-1)?.answers.push(message);
   }
   let callCount = 0;
-  // Nine letters and digits: the strictest gateways take nothing else.
-  const nextId = () => `c${String(++callCount).padStart(8, "0")}`;
+  // Kimi falls silent at others than these. Of any other, the strictest gateways take only nine letters and digits.
+  const isKimi = /kimi/i.test(model);
+  const nextId = (name: string) =>
+    isKimi ? `functions.${wireNameOf(name)}:${callCount++}` : `c${String(++callCount).padStart(8, "0")}`;
   return exchanges.flatMap((exchange) => {
     const isRunning = exchange === exchanges.at(-1);
     const { request, answers } = exchange;
@@ -144,7 +149,7 @@ function partsInTime(answers: ChatMessage[]): ChatMessagePart[] {
 function workOf(
   parts: ChatMessagePart[],
   isRunning: boolean,
-  nextId: () => string,
+  nextId: (toolName: string) => string,
   echoOf: (toolCallId: string) => GatewayEcho | undefined,
   windowTokens: number,
 ): HistoryMessage[] {
@@ -180,9 +185,13 @@ function workOf(
     const thoughts = echo?.details && !details ? "" : shortThoughts;
     // The answer after the last call goes by what came with the calls.
     if (calls[0]) thoughtsField = echo?.thoughtsField;
+    // In the text, models look only at those since the user's last word.
+    if (thoughtsField === "content" && !isRunning) thoughtsField = undefined;
     const answer = { role: "assistant", content: text, thoughts, thoughtsField } as const;
     if (calls.length === 0) return text ? [{ ...answer, calls: [] }] : [];
-    const named = calls.map((call) => ({ call, id: nextId(), result: results.get(call.toolCallId) }));
+    const named = calls.map((call) => {
+      return { call, id: echoOf(call.toolCallId)?.id ?? nextId(call.toolName), result: results.get(call.toolCallId) };
+    });
     return [
       {
         ...answer,

@@ -3,8 +3,9 @@ import { createParser } from "eventsource-parser";
 import type { ModelChunk } from "../TurnModel.ts";
 import { CallPiece, CallPieces } from "./CallPieces.ts";
 import { failureOfEnding, failureOfStatus, failureOfStray, GatewayFailure } from "./gatewayErrors.ts";
-import { MarkedThoughts } from "./MarkedThoughts.ts";
+import { isInCodeAfter, MarkedThoughts } from "./MarkedThoughts.ts";
 import { parsed } from "./parsed.ts";
+import { WRITTEN_CALL } from "./serviceWords.ts";
 
 /**
  * A shorter text waits for the answer's end. A remark before a call then stands beside it, and an answer that breaks off
@@ -76,6 +77,7 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
         yield { kind: "reasoning", delta: said + held + written.thought, takesBack: said !== "" };
         [said, held, written.thought, isAnswering] = ["", "", "", false];
       }
+      if (written.thought) thoughtsField ??= "content";
       const thought =
         (delta?.reasoning_content || delta?.reasoning || piecesIn(delta?.content, "thinking")) + written.thought;
       if (thought) {
@@ -85,7 +87,7 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
       for (const piece of delta?.reasoning_details ?? []) addDetail(details, piece);
       for (const piece of delta?.tool_calls ?? []) calls.add(piece);
       held += written.text;
-      isAnswering ||= calls.isEmpty && held.length > LONGEST_REMARK;
+      isAnswering ||= calls.isEmpty && held.length > LONGEST_REMARK && !hasWrittenCall(held);
       ending = finish_reason?.toLowerCase();
       if (ending) break reading;
     }
@@ -94,13 +96,20 @@ export async function* readAnswer(stream: AsyncIterable<string>): AsyncIterable<
   yield* answerSoFar();
 
   if (!ending) throw failureOfStray(stray);
-  const failure = failureOfEnding(ending);
   held += marked.rest();
+  const isWrittenCall = calls.isEmpty && hasWrittenCall(said + held);
+  const failure = isWrittenCall ? new GatewayFailure("MODEL_ANSWER_UNREADABLE") : failureOfEnding(ending);
   if (held.trim() && !failure?.isAskedAgain) yield { kind: "text", delta: held, final: calls.isEmpty };
   // The model hears that its call came in half, and can give less at once.
   const isLastCallCut = failure?.code === "MODEL_ANSWER_CUT_OFF" && !calls.isEmpty;
   if (failure && !isLastCallCut) throw failure;
   yield* calls.whole({ thoughtsField, details }, isLastCallCut);
+}
+
+/** An answer that only speaks of such a call has it in code. */
+function hasWrittenCall(text: string): boolean {
+  const start = text.search(WRITTEN_CALL);
+  return start >= 0 && !isInCodeAfter(text.slice(0, start));
 }
 
 function piecesIn(content: z.infer<typeof Content>, type: "text" | "thinking"): string {

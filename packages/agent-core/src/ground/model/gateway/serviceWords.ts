@@ -5,8 +5,10 @@
 export const COMPLAINTS = {
   tooLong:
     /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
+  /** Alibaba's words for a minute's share are those of others for an empty account. */
+  minuteIsFull: /#token-limit|allocated quota exceeded/i,
   noCredit:
-    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)不足|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit|api usage limits/i,
+    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度|资源包)已?(不足|用尽|耗尽)|set inference limit|free tier .{0,30}exhausted|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit|api usage limits/i,
   wrongKey:
     /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)|login fail/i,
   tooOften: /\brate.?limit|too many requests/i,
@@ -15,13 +17,14 @@ export const COMPLAINTS = {
     /(not|that) support (tool|function)|(tools?|function)[ _-]?(use|call(ing)?|choice|param)?\W{0,2}(is |are )?(not (supported|enabled)|unsupported|requires)|use \/v1\/responses/i,
   /** In a 404: an address without such a service says nothing of a model. */
   noModel: /\bmodel\b|no endpoints found/i,
-  notAllowed: /organization must be verified/i,
+  notAllowed:
+    /organization must be verified|model_not_found|无可用渠道|no available channel|模型不存在|unknown model|model (does )?not exist/i,
   /** Of a server that has only just been started. */
   isLoading: /\bloading model|model.{0,100} (is|being) (currently |still )?load(ing|ed)/i,
   /** The model's own mistake: it may do better when asked again. */
   malformedCall: /tool_use_failed|failed to call a function/i,
   filtered:
-    /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violat(es?|ing) .{0,20}(guidelines|policy)/i,
+    /data_?inspection_?failed|inappropriate content|content.?(filter|policy)|violat(es?|ing) .{0,20}(guidelines|policy)|content exists risk|new_sensitive|sensitive.?(content|information|words)|敏感内容/i,
   noPictures:
     /\b(support|accept)s? (image|vision|picture)|(image|vision)( input| content)?s? (is|are) not (supported|enabled)|variant .?image_url|content must be a string|only supported by certain models|not a (multimodal|vision)|at most 0 image/i,
   /** Also in the codes of GitHub's and Azure's. */
@@ -31,6 +34,9 @@ export const COMPLAINTS = {
     /invalid .?signature|thinking.{1,60}cannot be modified|encrypted content.{1,120}(verified|decrypted)/i,
   missesField: /missing|must be (passed|sent|provided|included)|required/i,
 };
+
+/** How models write a call when they forget how to make one, or when their server doesn't read it. */
+export const WRITTEN_CALL = /<(｜(DSML｜|tool▁call)|\|tool_call|tool_call\b|function=|minimax:tool_call)/;
 
 /** Why an answer has ended. Any other word is that of a failure. */
 export const ENDINGS = {

@@ -99,8 +99,14 @@ function answerFor(message: AssistantMessage, habits: ModelHabits) {
   const { role, content, thoughts, thoughtsField, details, calls } = message;
   const isMissed = habits.misses("reasoning_content");
   const field = isMissed ? "reasoning_content" : thoughtsField;
+  if (field === "content") {
+    // As it was said: without its thoughts, MiniMax does a third less well.
+    const said = thoughts ? `<think>${thoughts}</think>\n\n${content}` : content;
+    return answerFor({ ...message, content: said, thoughtsField: undefined }, habits);
+  }
   const ownThoughts = {
-    ...(field && habits.takesField(field) && { [field]: thoughts }),
+    // Kimi and DeepSeek take an empty one for a missing one.
+    ...(field && habits.takesField(field) && { [field]: thoughts || (field === "reasoning_content" ? " " : "") }),
     ...(details && habits.takesField("reasoning_details") && { reasoning_details: details }),
   };
   const fields = Object.keys(ownThoughts);
