@@ -1,5 +1,5 @@
 import { anyFields, nonBlankText, openRecord, positiveInteger, z } from "@korvane/protocol";
-import { sumBy } from "es-toolkit";
+import { sumBy, uniq } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool, toolsFor } from "../../conversation/tools/Tool.ts";
 import { startOf } from "../../ground/model/messageText.ts";
@@ -8,6 +8,8 @@ const SUMMARY_LENGTH = 200;
 
 /** A tool of another service, named SERVICE:PROVIDER#TOOL. There may be thousands, so the model has to look for them. */
 export interface RemoteTool extends Tool {
+  /** What the user calls it, where that isn't in the tool's name. Its tools are found by it, too. */
+  service?: string;
   /** It can't be used now. It isn't found, and a call of it says why. */
   isHidden?: boolean;
 }
@@ -24,7 +26,8 @@ export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]):
   return [
     defineTool({
       name: "tool_search",
-      description: "Finds further tools, such as those of MCP servers, by words of their names and descriptions.",
+      description:
+        "Finds further tools, such as those of MCP servers, by words of their names and descriptions. Most are in English.",
       resultOrigin: ({ items }) =>
         Array.isArray(items) && items.every((it) => isOwn(Object(it).name)) ? "ours" : "mixed",
       args: openRecord({ query: z.string().default(""), limit: positiveInteger.max(100).default(20) }),
@@ -34,7 +37,13 @@ export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]):
           const items = found
             .slice(0, limit)
             .map(({ name, description }) => ({ name, description: startOf(description, SUMMARY_LENGTH) }));
-          return { ok: true, data: { items, total: found.length } };
+          // So that nobody takes a word that isn't there for a service that isn't there.
+          const services = found.length === 0 && {
+            services: uniq(
+              remoteTools().flatMap((it) => (it.isHidden ? [] : (it.service ?? it.name.replace(/#.*/, "")))),
+            ),
+          };
+          return { ok: true, data: { items, total: found.length, ...services } };
         },
       }),
     }),

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { closeDatabase, createDatabase } from "@korvane/db";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -48,6 +48,7 @@ const allEnd = (pids: number[]) => expect.poll(() => pids.filter(isRunning), { t
 test("a command starts only once it is allowed, gets its own secret and none of ours, and ends with the context", async () => {
   vi.stubEnv("KORVANE_HTTP_BEARER_TOKEN", "ours");
   vi.stubEnv("DATABASE_URL", "ours");
+  vi.stubEnv("DISPLAY", ":7");
   onTestFinished(() => void vi.unstubAllEnvs());
   const home = freshHome();
   const { agent, use, setUp, act } = await mcpAgent({ home, recordFolder: join(home, "recorded") });
@@ -71,9 +72,11 @@ test("a command starts only once it is allowed, gets its own secret and none of 
   });
   expect(server.env()).toContain(`SHOP_KEY=${SECRET}`);
   expect(server.env()).not.toContain("ours");
+  // It may have to open the browser for a sign-in.
+  expect(server.env()).toContain("DISPLAY=:7");
   expect(await act(...STOCK)).toMatchObject({
     asked: ["check_stock", "HOSE-20M", expect.stringMatching(/^sh -c/)],
-    data: { structuredContent: { days: 62 } },
+    data: { structuredContent: { days: 62 }, folder: join(companyFolderIn(home), "workspace") },
   });
   expect(await act(STOCK[0], { sku: "X" })).toMatchObject({ ok: false, errorText: "There is no product X." });
   expect(await setUp("create", wanted)).toMatchObject({ asked: undefined, data: { status: "already_installed" } });
@@ -97,6 +100,7 @@ test("after a restart the tools are known without a process, which starts when n
 
   const { use, act, statusOf } = await mcpAgent({ home: first.home });
   expect((await use("tool_search", { query: "STOCK" })).data.items).toMatchObject([{ name: STOCK[0] }]);
+  expect((await use("tool_search", { query: "库存" })).data.services).toContain("Shop");
   expect((await use("tool_get", { toolNames: [STOCK[0], "mcp:shop#other"] })).data).toMatchObject({
     tools: { [STOCK[0]]: { inputSchema: { required: ["sku"] } } },
     notFound: ["mcp:shop#other"],
@@ -249,6 +253,18 @@ test("a command that fails says why, without its secret", async () => {
   });
   const elsewhere = { name: "Lost", transport: { ...transport, cwd: "/no/such" }, authentication: NO_AUTHENTICATION };
   expect((await setUp("create", elsewhere)).errorText).toContain("there is no folder /no/such");
+
+  const key = join(freshHome(), "key");
+  const program = `
+    const dig = (depth) => { if (depth) dig(depth - 1); else throw new Error("Set SHOP_KEY"); };
+    if (fs.existsSync(${JSON.stringify(key)})) import(${JSON.stringify(SAMPLE)}); else dig(20);`;
+  const shop = { command: process.execPath, args: ["-e", program] };
+  const config = { mcpServers: { stock: { command: process.execPath, args: [SAMPLE] }, shop } };
+  const load = () => setUp("import", { format: "cursor", config });
+  expect((await load()).errorText).toMatch(/stock: added, and works\nshop: .*Error: Set SHOP_KEY/s);
+  expect((await load()).errorText).toContain("Set SHOP_KEY");
+  writeFileSync(key, "");
+  expect(await load()).toMatchObject({ ok: true, data: { items: [{}, { status: "already_installed" }] } });
 });
 
 test("every way to a new command or environment is asked about, and nothing else", async () => {

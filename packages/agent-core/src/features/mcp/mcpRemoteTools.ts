@@ -32,10 +32,12 @@ const ENDINGS = new Map(
 
 /** They need approval: whether a tool only reads is the server's own claim. */
 export function mcpRemoteTools(server: McpServer, connections: McpConnections): RemoteTool[] {
+  const service = quotable(startOf(server.name, 80));
   return (server.catalog?.tools ?? []).map((tool) => ({
     name: remoteNameOf(server, tool),
+    service,
     // Two shops' servers may have the same tools, and their keys hold only plain letters.
-    description: `“${quotable(startOf(server.name, 80))}”: ${tool.description}`,
+    description: `“${service}”: ${tool.description}`,
     parameters: tool.inputSchema,
     isHidden: !server.enabled,
     prepare(given, scope) {
@@ -47,7 +49,8 @@ export function mcpRemoteTools(server: McpServer, connections: McpConnections): 
         async work() {
           try {
             connections.allow(server.id);
-            return await outputOf(await connections.call(server.id, tool, args, signal), scope);
+            const result = await connections.call(server.id, tool, args, signal);
+            return await outputOf(result, connections.folderOf(server), scope);
           } catch (error) {
             if (error instanceof McpFailure) throw explained(error, say);
             const cause = error instanceof UnansweredCall ? unansweredText(error, say) : error;
@@ -85,8 +88,10 @@ function operationOf(server: McpServer, tool: McpTool, args: Record<string, unkn
   return toBeAllowed("useService", run, shown, [{ label: say("mcp.allowTool"), where: placeOfTool(server, tool) }]);
 }
 
+/** Some tell only the path of their answer, as seen from the folder that they run in. The session has another one. */
 async function outputOf(
   { content, structuredContent, isError }: CallToolResult,
+  folder: string | undefined,
   scope: ToolScope,
 ): Promise<WorkResult> {
   const wholeText = content.flatMap(textsOf).join("\n");
@@ -95,11 +100,26 @@ async function outputOf(
   const files = await saveFiles(content, scope);
   return {
     ok: !isError,
-    data: { text, ...(structuredContent && fits && { structuredContent }), ...(files.length > 0 && { files }) },
+    data: {
+      ...(fits ? withoutRepetition(text, structuredContent) : { text }),
+      ...(files.length > 0 && { files }),
+      ...(folder && { folder }),
+    },
     files,
     ...((text !== wholeText || !fits) && { truncated: true }),
     ...(isError && { errorText: startOf(text, 500) || scope.run.say("mcp.toolFailed"), note: NOTES.failed }),
   };
+}
+
+/** Most servers say the same twice: as a record, and as a text for programs that know none. */
+function withoutRepetition(text: string, structuredContent: Record<string, unknown> | undefined) {
+  if (!structuredContent) return { text };
+  const values = Object.values(structuredContent);
+  const wholes = values.length === 1 ? [structuredContent, values[0]] : [structuredContent];
+  if (wholes.includes(text)) return { text };
+  // Letter by letter: a long order number is right only in the text.
+  const isSaidTwice = wholes.some((it) => [0, 2].some((indent) => JSON.stringify(it, null, indent) === text));
+  return isSaidTwice ? { structuredContent } : { text, structuredContent };
 }
 
 function textsOf(block: ContentBlock): string[] {

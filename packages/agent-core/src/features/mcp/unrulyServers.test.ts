@@ -57,6 +57,17 @@ test("a result that is too deep is left out", async () => {
   expect(await act("mcp:unruly#do")).toMatchObject({ ok: true, truncated: true });
 });
 
+test.each([
+  ["6921857361930284775", '{"order":6921857361930284775}'],
+  ["Sent", "{}"],
+])("a text that says more than the record beside it is told: %s", async (said, record) => {
+  const { setUp, act } = await mcpAgent();
+  const text = record === "{}" ? said : record;
+  const result = `{"content":[{"type":"text","text":${JSON.stringify(text)}}],"structuredContent":${record}}`;
+  await setUp("create", serverWith({ call: JSON.stringify(result) }));
+  expect((await act("mcp:unruly#do")).data.text).toContain(said);
+});
+
 test("a result that is too long says so, and the server takes the next call", async () => {
   const { setUp, act } = await mcpAgent();
   const flooded = JSON.stringify(join(freshHome(), "flooded"));

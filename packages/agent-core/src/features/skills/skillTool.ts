@@ -34,6 +34,7 @@ export function skillTool(skills: SkillShelf): Tool {
     description:
       "Loads a skill's instructions or one of its files, or creates or edits a personal skill. " +
       "A new skill whose name is taken gets a number: its result has the name to use. " +
+      "One that the user has as files: create it with only its front matter, then copy them all into the result's folder. " +
       "Load a skill before you edit it.",
     resultOrigin: ({ source, error }) => (error !== undefined || isOwnSource(source) ? "ours" : "mixed"),
     args: SkillArgs,

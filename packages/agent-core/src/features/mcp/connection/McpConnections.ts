@@ -1,10 +1,10 @@
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import { isEqual } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
 import { allowedCommandOf, isAllowedHere } from "../allowedCommand.ts";
 import { McpFailure } from "../McpFailure.ts";
-import type { McpServerTable, McpTool } from "../McpServerTable.ts";
+import type { McpServer, McpServerTable, McpTool } from "../McpServerTable.ts";
 import type { Grants } from "../oauth/Grants.ts";
 import { lostSecrets, requireAuthentication } from "../sealedAuthentication.ts";
 import { holdsSealedWords } from "../secretWords.ts";
@@ -36,6 +36,11 @@ export class McpConnections {
 
   stateOf(serverId: string): ConnectionState {
     return this.#lines.get(serverId)?.state ?? "closed";
+  }
+
+  /** Where a command runs. */
+  folderOf({ transport }: McpServer): string | undefined {
+    return transport.kind === "stdio" ? resolve(this.#workspace, transport.cwd ?? ".") : undefined;
   }
 
   /** The user has seen what it runs. */
@@ -103,6 +108,10 @@ export class McpConnections {
     return line;
   }
 
+  get #workspace(): string {
+    return join(this.services.store.folder.path, "workspace");
+  }
+
   #lineTo(serverId: string): Line {
     this.services.life.throwIfAborted();
     const open = this.#lines.get(serverId);
@@ -125,7 +134,7 @@ export class McpConnections {
   }
 
   async #connect(serverId: string, ending: AbortController): Promise<ServerConnection> {
-    const { secrets, store, surroundings } = this.services;
+    const { secrets, surroundings } = this.services;
     const { signal } = ending;
     const { ServerConnection } = await import("./ServerConnection.ts");
     signal.throwIfAborted();
@@ -139,7 +148,7 @@ export class McpConnections {
       accessToken:
         authentication.kind === "oauth" ? (refused) => this.grants.accessToken(serverId, refused) : undefined,
       onScopesMissing: (scopes) => !signal.aborted && this.grants.noteMissingScopes(serverId, scopes),
-      workspace: join(store.folder.path, "workspace"),
+      workspace: this.#workspace,
       version: surroundings.settings.version ?? "0",
       signal,
       onLost: (failure) => this.#lose(serverId, ending, failure),

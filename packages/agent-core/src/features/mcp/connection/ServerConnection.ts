@@ -13,7 +13,7 @@ import {
   McpError,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
-import { throttle, uniqBy, withTimeout } from "es-toolkit";
+import { pickBy, throttle, uniqBy, withTimeout } from "es-toolkit";
 import { fitsIn } from "../fitsIn.ts";
 import { McpFailure, type McpFailureCode, UnansweredCall } from "../McpFailure.ts";
 import type { McpTool } from "../McpServerTable.ts";
@@ -22,8 +22,9 @@ import { FloodWatch } from "./FloodWatch.ts";
 import { type Credentials, ServerRequests } from "./ServerRequests.ts";
 import { WatchedProcessTransport } from "./WatchedProcessTransport.ts";
 
-/** A command may have to download its server first. */
 const START_LIMIT_MS = 60_000;
+/** A command may have to download its server first, or the user to sign in to what it connects to. */
+const COMMAND_START_LIMIT_MS = 300_000;
 /** Counted from the last sign of progress. */
 const CALL_LIMIT_MS = 120_000;
 /** A busy server may take longer, and is as good as there. */
@@ -34,6 +35,13 @@ const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
 const DETAIL_LENGTH = 500;
+/** From its start: what is wrong stands there, as in a list of the arguments that the server refuses. */
+const CALL_ERROR_LENGTH = 2_000;
+/** What a program needs to show a window, to open the browser for a sign-in, and to get out through a proxy. */
+const ALSO_INHERITED =
+  /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|LANG|LC_\w+|\w+_proxy|NODE_EXTRA_CA_CERTS)$/i;
+/** A program in JavaScript says what is wrong first, and then at length where. */
+const STACK_LINES = /^ +at .*:\d+:\d+\)?\n?/gm;
 const RESULT_TOO_LONG = "The tool ran, but its result is too long to be read (over 10 MB). Ask for less at a time.";
 
 export interface ServerConnectionOptions extends Credentials {
@@ -70,7 +78,8 @@ export class ServerConnection {
         onLost(new McpFailure("MCP_CONNECTION_UNAVAILABLE", "it sends notices without end"));
       };
       signal.addEventListener("abort", () => void transport.close().catch(() => {}));
-      await withTimeout(() => this.#client.connect(transport), START_LIMIT_MS);
+      const limit = this.options.transport.kind === "stdio" ? COMMAND_START_LIMIT_MS : START_LIMIT_MS;
+      await withTimeout(() => this.#client.connect(transport, { timeout: limit }), limit);
     } catch (error) {
       throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
     }
@@ -132,7 +141,9 @@ export class ServerConnection {
       signal.throwIfAborted();
       if (this.#process?.hasOverflowed) throw new Error(RESULT_TOO_LONG);
       if (error instanceof McpFailure) throw error;
-      if (error instanceof McpError && !this.options.signal.aborted) throw new Error(this.#detailOf(error.message));
+      if (error instanceof McpError && !this.options.signal.aborted) {
+        throw new Error(this.#masked(error.message).slice(0, CALL_ERROR_LENGTH));
+      }
       throw new UnansweredCall(this.#failure("MCP_CONNECTION_UNAVAILABLE", error));
     } finally {
       signal.removeEventListener("abort", cancel);
@@ -150,7 +161,9 @@ export class ServerConnection {
     }
     mkdirSync(workspace, { recursive: true });
     // Of our own environment only a few harmless variables, such as PATH and HOME.
-    const env = { ...getDefaultEnvironment(), ...Object.fromEntries(bindings.map(({ name, value }) => [name, value])) };
+    const inherited: Record<string, string> = Object(pickBy(process.env, (_value, name) => ALSO_INHERITED.test(name)));
+    const given = Object.fromEntries(bindings.map(({ name, value }) => [name, value]));
+    const env = { ...getDefaultEnvironment(), ...inherited, ...given };
     const command = { ...transport, env, cwd: resolve(workspace, transport.cwd ?? ".") };
     // Windows has no process groups to watch. There a server ends when its input does.
     if (process.platform === "win32") return new StdioClientTransport({ ...command, stderr: "ignore" });
@@ -162,7 +175,9 @@ export class ServerConnection {
     // The library keeps only the text of what an event stream's request has thrown.
     const known = [this.options.signal.reason, error, error instanceof SseError && this.#requests?.lastFailure];
     const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
-    const said = this.#process?.lastWords.trim() || (cause instanceof Error ? cause.message : String(cause));
+    const said =
+      this.#process?.lastWords.replace(STACK_LINES, "").trim() ||
+      (cause instanceof Error ? cause.message : String(cause));
     return known.find((it) => it instanceof McpFailure) ?? new McpFailure(code, this.#detailOf(said));
   }
 

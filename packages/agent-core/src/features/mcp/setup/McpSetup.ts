@@ -10,7 +10,7 @@ import {
 import { omit, pick } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
 import { isAllowedHere } from "../allowedCommand.ts";
-import { McpFailure, type McpProblem } from "../McpFailure.ts";
+import { isPassing, McpFailure, type McpProblem } from "../McpFailure.ts";
 import type { OperationPlan, StoredOperation } from "../McpOperations.ts";
 import type { McpParts, McpServers } from "../McpServers.ts";
 import type { McpServer } from "../McpServerTable.ts";
@@ -146,8 +146,20 @@ export class McpSetup {
     const mayReplace = request.confirmAuthenticationReplacement ?? false;
     const installAll = (): OperationPlan => {
       const outcomes = found.map((server) => this.#importOne(server, mayReplace));
-      // How each one's first connection went is told by its own status.
-      const work = () => Promise.allSettled(outcomes.map((outcome) => outcome.work?.()));
+      const work = async () => {
+        const works = outcomes.flatMap(({ work }, place) => (work ? { name: found[place]?.sourceName, work } : []));
+        const ended = await Promise.allSettled(works.map(({ work }) => work()));
+        const failures = ended.flatMap((it) => (it.status === "rejected" ? [it.reason] : []));
+        // Mostly a key is missing, which only the reason says: each server's own status tells no more than a code.
+        const failure = failures.find(({ code }) => isPassing(code)) ?? failures[0];
+        if (!failure) return;
+        if (!(failure instanceof McpFailure)) throw failure;
+        const details = ended.map((it, place) => {
+          const said = it.status === "rejected" ? (it.reason.detail ?? it.reason.message) : "added, and works";
+          return `${works[place]?.name}: ${said}`;
+        });
+        throw new McpFailure(failure.code, details.join("\n"));
+      };
       return { kind: "import", importedItems: outcomes.map(({ item }) => item), work };
     };
     return {
@@ -157,12 +169,22 @@ export class McpSetup {
   }
 
   #importOne({ sourceName, configuration }: ImportedServer, mayReplace: boolean) {
-    const { servers } = this.parts;
+    const { servers, connections } = this.parts;
     const source = sourceName ? { sourceName } : {};
     try {
       if (!configuration) throw new McpFailure("MCP_CONFIGURATION_INVALID");
       const installed = servers.installedAs(configuration, mayReplace);
-      if (installed) return { item: { ...source, status: installed.status, serverId: installed.serverId } };
+      if (installed) {
+        const { status, serverId, server } = installed;
+        const item = { ...source, status, serverId };
+        if (status !== "already_installed" || !server.enabled) return { item };
+        // It may not have worked at the time. What it lacked may be there now.
+        const work = async () => {
+          connections.allow(serverId);
+          await connections.refresh(serverId);
+        };
+        return { item, work };
+      }
       const { serverId, work } = servers.install(configuration);
       return { item: { ...source, status: "accepted" as const, serverId }, work };
     } catch (error) {
