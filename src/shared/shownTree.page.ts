@@ -1,3 +1,7 @@
+/** Not told by their classes: what stands in a frame may have been made in the page around it, which has others. */
+export const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE;
+export const isText = (node: Node): node is Text => node.nodeType === Node.TEXT_NODE;
+
 /** As they are shown: a component has its own, with places for those that it is given. */
 export function childrenOf(element: Element): Node[] {
   if (element instanceof HTMLDetailsElement && !element.open) return [...element.querySelectorAll(":scope > summary")];
@@ -18,6 +22,23 @@ export function ancestorsOf(element: Element): Element[] {
   const ancestors: Element[] = [];
   for (let above = parentOf(element); above; above = parentOf(above)) ancestors.push(above);
   return ancestors;
+}
+
+/** As `contains`, but also into components. */
+export const holds = (box: Element, element: Element) => box.contains(element) || ancestorsOf(element).includes(box);
+
+/** The component in the document itself that has it, those within that, and the element. */
+export function holdersOf(element: Element): [Element, ...Element[]] {
+  const root = element.getRootNode();
+  return root instanceof ShadowRoot ? [...holdersOf(root.host), element] : [element];
+}
+
+/** As `querySelectorAll`, but also in what components have for themselves. */
+export function findAll(selectors: string, root: Document | ShadowRoot = document): Element[] {
+  const inner = [...root.querySelectorAll("*")].flatMap((it) =>
+    it.shadowRoot ? findAll(selectors, it.shadowRoot) : [],
+  );
+  return [...root.querySelectorAll(selectors), ...inner];
 }
 
 /** As `closest`, but also out of components. */

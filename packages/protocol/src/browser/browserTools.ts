@@ -74,6 +74,9 @@ export const ClickableElement = openRecord({
 export type ClickableElement = z.infer<typeof ClickableElement>;
 export type ElementState = Pick<ClickableElement, "state" | "value">;
 
+/** No page has so many controls of its own. The numbers above are of those in its frames. */
+export const NUMBERS_OF_PAGE = 1000;
+
 export const PageSnapshot = openRecord({
   url: z.string().catch(""),
   title: z.string().catch(""),
@@ -84,6 +87,8 @@ export const PageSnapshot = openRecord({
   screensBelow: z.number().optional(),
   /** What has come and gone since the last one, such as a message. */
   shownMeanwhile: z.string().optional(),
+  /** More may follow of its text. */
+  stillLoading: z.literal(true).optional(),
 });
 export type PageSnapshot = z.infer<typeof PageSnapshot>;
 
@@ -95,8 +100,8 @@ export const SeenThing = openRecord({
   name: z.string(),
   /** Its row, or the headings above it. */
   beside: z.string(),
-  /** A page within the page, which can't be read. */
-  isFrame: z.boolean().optional(),
+  /** The address of the page within the page in which it stands. */
+  frameUrl: z.string().optional(),
   /** It says of itself that it only opens a part of the page or another one, or is for searching there. */
   shows: z.enum(["part", "page", "search"]).optional(),
   /** Of a link. */

@@ -1,4 +1,4 @@
-import { BROWSER_TOOLS, browserCalls, checked, DIRECT_RUNTIME_KEY } from "@korvane/protocol";
+import { BROWSER_TOOLS, browserCalls, checked, DIRECT_RUNTIME_KEY, NUMBERS_OF_PAGE } from "@korvane/protocol";
 import { siteOf } from "../../conversation/tools/siteOf.ts";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
@@ -25,8 +25,11 @@ export function asSeenNow(
   const seenUrl = addressMeantBy(name, args, run);
   const lookAt = <Answer>(look: (ask: AskBrowser) => Promise<Answer>) =>
     browsers.use(scope, { storeId: args.storeId, seenUrl }, look);
+  // Only a look tells whether it belongs to another website, which the page shows in a frame. A yes for the page isn't for that.
+  const mayBeInFrame = !address && !(Number(args.elementIndex) < NUMBERS_OF_PAGE);
   return {
     ...operation,
+    isAllowed: operation.isAllowed && !mayBeInFrame,
     async asOfNow() {
       if (address) {
         const known = lastPage(browser, run, scope.past.ownCalls)?.url;

@@ -375,16 +375,29 @@ test.each([
   { what: "a menu is opened", step: ["bm_click", { elementIndex: 2 }], shows: "part", isAsked: false },
   { what: "a text is filled in beside it", step: searching, shows: "part", isAsked: true },
   { what: "a store is searched", step: searching, shows: "search", storeId: "own", isAsked: false },
+  // Then the card names that site.
+  {
+    what: "another site is searched in its frame",
+    step: searching,
+    shows: "search",
+    storeId: "own",
+    isAsked: true,
+    frameUrl: "https://ads.example/",
+  },
   // It would hear what the agent has read elsewhere.
   { what: "a site is searched that nobody has named", step: searching, shows: "search", isAsked: true },
   { what: "a named site is searched", step: searching, shows: "search", wish: "A mug on shop.example", isAsked: false },
-])("looking asks nothing, but the rest does: $what", async ({ step: [name, args], shows, storeId, wish, isAsked }) => {
-  const model = modelStepping(["bm_snapshot", {}], [String(name), Object(args)]);
-  const { window, targets } = await agentWithBrowser({ model });
-  targets.push({ name: "", beside: "", shows });
-  const { event } = await window.run(wish ?? "go", { data: { storeId } });
-  expect(event.type === "WAITING_REQUESTED").toBe(isAsked);
-});
+])(
+  "looking asks nothing, but the rest does: $what",
+  async ({ step: [name, args], shows, storeId, wish, isAsked, frameUrl }) => {
+    const model = modelStepping(["bm_snapshot", {}], [String(name), Object(args)]);
+    const { window, targets } = await agentWithBrowser({ model });
+    targets.push({ name: "", beside: "", shows, frameUrl });
+    const { event } = await window.run(wish ?? "go", { data: { storeId } });
+    expect(event.type === "WAITING_REQUESTED").toBe(isAsked);
+    if (frameUrl) expect(JSON.stringify(event)).toContain('"ads.example"');
+  },
+);
 
 test("no button's name ends its quotation on the card of a click, and its arrow stays one", async () => {
   const model = modelStepping(["bm_snapshot", {}], ["bm_click", { elementIndex: 2 }]);
@@ -493,6 +506,18 @@ test.each([
   expect(event.type).not.toBe("WAITING_REQUESTED");
   expect(heard.all.flatMap((message) => ("tool" in message ? message.tool.split("_")[1] : [])).join()).toBe(did);
   expect(outputs().map(({ ok }) => ok)).toEqual(outcomes);
+});
+
+test("a yes for a website holds for none that it shows in a frame", async () => {
+  const elements = [2, 1000].map((index) => ({ index, role: "button", name: "Save" }));
+  const press = (elementIndex: number): [string, Record<string, unknown>] => ["bm_click", { elementIndex }];
+  const model = modelStepping(["bm_snapshot", {}], press(2), press(1000));
+  const { window, targets } = await agentWithBrowser({ model }, [{ ok: true, result: { ...PAGE, elements } }]);
+  targets.push({ name: "Save", beside: "" }, { name: "Save", beside: "", frameUrl: "https://bank.example/" });
+  const asked = await window.run("Save it on shop.example");
+  const cards = asked.event.type === "WAITING_REQUESTED" ? asked.event.cards : [];
+  const { event } = await window.answer(asked, [{ cardId: `${cards[0]?.id}`, actionId: "allow_2" }]);
+  expect(JSON.stringify(event)).toContain('"bank.example"');
 });
 
 test("what the session has downloaded is read without a question", async () => {

@@ -41,14 +41,17 @@ export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: Se
   const page = pageMeantBy(name, args, run);
   if (isTouch && !page?.elements) throw new Error(lookFirst(run.say, browser));
   if (isTouch) requireNoNews(browser, args, scope);
-  const { url = "" } = page ?? {};
+  const pageUrl = page?.url ?? "";
+  // A frame may show another website.
+  const url = seen?.frameUrl?.startsWith("http") ? seen.frameUrl : pageUrl;
   const place = URL.parse(url);
   const isOwn = place !== null && isOwnPage(place, run);
   // On the others a press may sign in to another company, and a script could lead anywhere.
   if (isTouch && isOwn && place.pathname === "/security-check") return undefined;
   // A search opens an address that the agent has made up: that is free where a store's tab stands, or on a site that was named.
   const search = seen?.shows === "search" && place ? new URL(`?${args.text}`, place) : undefined;
-  const mayWrite = search && (browser !== DIRECT_RUNTIME_KEY || openingOf(search, scope)?.isAllowed !== false);
+  const isOfStore = browser !== DIRECT_RUNTIME_KEY && websiteOf(url) === websiteOf(pageUrl);
+  const mayWrite = search && (isOfStore || openingOf(search, scope)?.isAllowed !== false);
   if (seen?.shows && !isOwn && (args.text === undefined || mayWrite)) return undefined;
   const website = websiteOf(url);
   const step = isTouch && page ? touchOn(page, args, run, seen) : scriptIn(args, run);
@@ -143,7 +146,6 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
       ...(beside ? [named("row", say("browser.besideIt"), startOf(beside, MOST_BESIDE))] : []),
       ...(isTyped ? [named("text", say("labels.text"), held ? `${held} → ${text}` : text)] : []),
       ...(submit === true ? [named("submit", say("browser.then"), say("browser.pressEnter"))] : []),
-      ...(seen?.isFrame ? [named("note", say("browser.note"), say("browser.inFrame"))] : []),
     ],
     // Which button sends a field without a form, nobody knows.
     yes: isField

@@ -19,6 +19,8 @@ export class WindowFrame {
   #unfinishedSteps = 0;
   #isReading = false;
   #changedSinceRead = false;
+  /** Too small, and not tried again: a tiling window manager refuses each time, and the page would flicker. */
+  #grownFrom = "";
   #attach!: (window: NativeWindow) => void;
   #steps = new Promise<NativeWindow>((resolve) => {
     this.#attach = resolve;
@@ -114,12 +116,15 @@ export class WindowFrame {
       if (windowState !== "minimized") this.bounds = { x, y, width, height };
       this.#adopt(flagsOf(windowState, this.#flags));
       const { minWidth = 0, minHeight = 0 } = this.options;
-      if (windowState === "normal" && (width < minWidth || height < minHeight)) this.#growTo(minWidth, minHeight);
+      const size = `${width}x${height}`;
+      if (windowState === "normal" && (width < minWidth || height < minHeight) && size !== this.#grownFrom) {
+        this.#grownFrom = size;
+        this.#growTo(minWidth, minHeight);
+      }
     }
     if (this.#changedSinceRead) this.refresh();
   }
 
-  /** Not read back: a tiling window manager would refuse for ever. */
   #growTo(minWidth: number, minHeight: number): void {
     const size = { width: Math.max(this.bounds.width, minWidth), height: Math.max(this.bounds.height, minHeight) };
     this.bounds = { ...this.bounds, ...size };

@@ -43,6 +43,8 @@ export function sendAnswer(response: ServerResponse, { status, headers = {}, bod
   response.statusCode = status;
   // A browser's disk outlives it, and many answers hold a secret.
   response.setHeader("Cache-Control", "no-store");
+  // The agent also reads and works what stands in a page's frames.
+  response.setHeader("X-Frame-Options", "DENY");
   for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
   if (typeof body === "function") {
     response.flushHeaders();

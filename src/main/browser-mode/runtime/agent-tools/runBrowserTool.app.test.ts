@@ -380,7 +380,7 @@ test.each([
   const write = async () => {
     await browser.clickByCoordinates(pageId, 50, 50);
     await withPageSession(browser.connection, pageId, insert);
-    return isTrueInAnyFrame(browser.connection, pageId, { inPage: isThere, inFrame: isThere });
+    return isTrueInAnyFrame(browser.connection, pageId, isThere);
   };
   // A frame that hasn't been drawn yet takes no press, and the text goes nowhere.
   await expect.poll(write).toBe(true);

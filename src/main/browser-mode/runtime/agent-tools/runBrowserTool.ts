@@ -11,13 +11,13 @@ import {
   runtimeStoreKey,
   type SeenThing,
 } from "@korvane/protocol";
-import { BrowserModeError, browserModeErrorCode } from "#shared/browser-mode/BrowserModeError.ts";
+import { BrowserModeError } from "#shared/browser-mode/BrowserModeError.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
 import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
-import { ELEMENT_INDEX_ATTRIBUTE } from "../devtools/pages/reading/pageScriptTerms.ts";
+import { pageActionScript } from "../devtools/pages/handling/pageScripts.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
 import { isFilledIn, type PageStep } from "./PageNotes.ts";
 import { ToolPages } from "./ToolPages.ts";
@@ -180,8 +180,16 @@ const TYPES = { fetchesWithin: 700 };
 function clicking<Name extends "browser_click" | "browser_click_by_coordinates">(work: PageWork<Name>): ToolWork<Name> {
   return onPage<Name>(
     async (pageId, scope, act) => {
-      const dialogs = await scope.browser.dialogs.watch(pageId);
-      return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act)));
+      const { browser, pages } = scope;
+      const dialogs = await browser.dialogs.watch(pageId);
+      let hasOpened = false;
+      const stop = browser.onOpenedBy(pageId, () => {
+        hasOpened = true;
+      });
+      const done = await pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act))).finally(stop);
+      // Of a link it is told where that leads.
+      if (!hasOpened || done?.url) return done;
+      return { ...done, note: "this opened another tab, and you are still in yours" };
     },
     { ...PRESSES, aim: (params) => ({ ...params, isPress: true }) },
   );
@@ -237,7 +245,9 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
     await browser.scroll(pageId, deltaX, deltaY, elementIndex);
   }, ACTS),
   [BROWSER_TOOLS.WAIT]: onPage(waitForElementIndex),
-  [BROWSER_TOOLS.SCREENSHOT]: onPage(takeScreenshot),
+  [BROWSER_TOOLS.SCREENSHOT]: onPage(async (pageId, { browser, params }) => ({
+    screenshotData: await browser.screenshot(pageId, params.fullPage),
+  })),
   [BROWSER_TOOLS.EVALUATE]: onPage(async (pageId, { browser, pages, rule, params: { expression, seenUrl } }) => {
     // In braces, what it declares is in nobody's way later, and no page can read it when the script is refused.
     const script = rule.guarded(`{${expression}\n}`, seenUrl);
@@ -302,26 +312,14 @@ function readText(pageId: string, { browser, params }: ToolScope<"browser_get_te
   return browser.getText(pageId, params.maxLength ?? TEXT_LENGTH);
 }
 
-async function takeScreenshot(pageId: string, { browser, params, signal }: ToolScope<"browser_screenshot">) {
-  const capture = () => browser.screenshot(pageId, params.fullPage);
-  const screenshotData = await capture().catch(async (error) => {
-    if (browserModeErrorCode(error) !== "CDP_COMMAND_TIMEOUT") throw error;
-    throwIfCancelled(signal);
-    // A minimized window draws nothing, so there is no picture until it is shown again.
-    await browser.activatePage(pageId);
-    return capture();
-  });
-  return { screenshotData };
-}
-
 /** Waits for the element to be in the page, visible or not. */
 async function waitForElementIndex(pageId: string, { browser, params, signal }: ToolScope<"browser_wait">) {
   const { elementIndex: index, timeoutMs = WAIT_TIMEOUT_MS } = params;
   const deadline = performance.now() + timeoutMs;
-  const isPresent = `document.querySelector('[${ELEMENT_INDEX_ATTRIBUTE}="${index}"]') !== null`;
+  const isPresent = `${pageActionScript("seenElement", index)}?.isConnected`;
   while (performance.now() < deadline) {
     throwIfCancelled(signal);
-    const found = await browser.evaluate(pageId, isPresent).catch((error) => {
+    const found = await browser.evaluate(pageId, isPresent, undefined, index).catch((error) => {
       // A page between two documents can't answer yet. A browser that has gone never will.
       if (browser.isDisconnected()) throw error;
     });

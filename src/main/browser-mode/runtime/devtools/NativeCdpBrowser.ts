@@ -5,7 +5,7 @@ import {
   type ExtensionRuntime,
   openRecord,
   type PageInfo,
-  PageSnapshot,
+  type PageSnapshot,
   type PluginAutofillBootstrap,
   type SeenThing,
   z,
@@ -23,17 +23,18 @@ import { type ObserveExtensionsOptions, observeManagedExtensions } from "./exten
 import { openSidePanel } from "./extension/openSidePanel.ts";
 import { type BootstrapProvider, PluginAutofillWorkerWatch } from "./extension/PluginAutofillWorkerWatch.ts";
 import { AwakePages } from "./pages/handling/AwakePages.ts";
-import { type Act, type MouseButton, sendClicksAtAim, typeInto } from "./pages/handling/inputEvents.ts";
+import { FramedPage } from "./pages/handling/FramedPage.ts";
+import type { Act, MouseButton } from "./pages/handling/inputEvents.ts";
 import { type DownloadObserver, installDownloadObserver } from "./pages/handling/installDownloadObserver.ts";
 import { interceptRequests, type RequestHandlers } from "./pages/handling/interceptors.ts";
 import { isTrueInAnyFrame } from "./pages/handling/isTrueInAnyFrame.ts";
 import { PageDialogs } from "./pages/handling/PageDialogs.ts";
-import { PageRequests } from "./pages/handling/PageRequests.ts";
-import { CLICKABLE_ELEMENTS_SCRIPT, onceThereIsContent, pageActionScript } from "./pages/handling/pageScripts.ts";
+import { PageRequests, SMALLEST_FILM } from "./pages/handling/PageRequests.ts";
+import { onceThereIsContent, pageActionScript } from "./pages/handling/pageScripts.ts";
 import { pictureClip } from "./pages/handling/pictureClip.ts";
 import { attachManagedVirtualAuthenticator } from "./pages/handling/virtualAuthenticator.ts";
 import { noteWheelBoxes } from "./pages/handling/wheelBoxes.ts";
-import { type Point, PointAnswer, SeenThingAnswer } from "./pages/reading/pageAnswers.ts";
+import type { Point } from "./pages/reading/pageAnswers.ts";
 import type { PageActions } from "./pages/reading/pageScriptTerms.ts";
 import { type FillOrder, fillPluginAutofillField } from "./plugin-login/fillPluginAutofillField.ts";
 import { type DocumentQuestion, resolvePluginAutofillDocument } from "./plugin-login/resolvePluginAutofillDocument.ts";
@@ -64,10 +65,7 @@ const AFTER_CHECK = `new Promise(function look(resolve) {
 })`;
 const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
-/** After this a picture is asked for once more: of a tab behind another the browser mostly draws none at the first request. */
-const LOST_PICTURE_MS = 500;
 const SIDE_PANEL_MS = 3000;
-const CAN_UNDO = `document.queryCommandEnabled("undo")`;
 const SIZE_PAUSE_MS = 50;
 
 /**
@@ -186,8 +184,9 @@ export class NativeCdpBrowser {
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
     // A page that is only just coming can't tell its address.
     const shown = url.includes("#") ? await this.shownEntry(pageId).catch(() => undefined) : undefined;
-    if (shown?.url === new URL(url).href) {
-      // The browser would take it for a move within the page, and load nothing. A reload could send a form once more.
+    if (shown?.url.split("#")[0] === new URL(url).href.split("#")[0]) {
+      // The browser would take it for a move within the page, and load nothing. Many pages then go on showing the order before.
+      // A reload could send a form once more.
       await this.navigate(pageId, "about:blank");
       // The blank page answers once it is there.
       await this.evaluate(pageId, "");
@@ -203,14 +202,13 @@ export class NativeCdpBrowser {
 
   /** A page that can't tell, as while the shop saves, may hold some. A tab that still waits for its first page doesn't. */
   async mayHoldTypedText(pageId: string): Promise<boolean> {
-    const question = { inPage: pageActionScript("holdsTypedText"), inFrame: CAN_UNDO };
-    const holdsText = await isTrueInAnyFrame(this.connection, pageId, question);
+    const holdsText = await isTrueInAnyFrame(this.connection, pageId, pageActionScript("holdsTypedText"));
     return holdsText ?? !["about:blank", ""].includes(String((await this.shownEntry(pageId))?.url));
   }
 
   /** All that the agent has filled in there stands in the page still, whatever its address is by now. */
   async holdsAgentsTexts(pageId: string): Promise<boolean> {
-    return (await this.evaluateQuietly(pageId, pageActionScript("holdsAgentsTexts")).catch(() => false)) === true;
+    return (await isTrueInAnyFrame(this.connection, pageId, pageActionScript("holdsAgentsTexts"))) === true;
   }
 
   /** With an empty address in a tab that a page has opened, until its own page has come. */
@@ -221,11 +219,16 @@ export class NativeCdpBrowser {
     return readRecords(HistoryEntry, entries)[Number(currentIndex)];
   }
 
-  /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
-  evaluate(pageId: string, expression: string, isCurrent?: () => boolean): Promise<unknown> {
+  /**
+   * Runs as a user gesture, in the page itself or in the frame where that control stands. Gives false, and runs nothing, when
+   * `isCurrent` no longer holds once the page is reached.
+   */
+  evaluate(pageId: string, expression: string, isCurrent?: () => boolean, besideIndex = 0): Promise<unknown> {
     return withPageSession(this.connection, pageId, async (sessionId) => {
       if (isCurrent && !isCurrent()) return false;
-      return evaluateInSession(this.connection, sessionId, { expression, userGesture: true });
+      return new FramedPage(this.connection, sessionId).at(besideIndex, (page) =>
+        evaluateInSession(page, sessionId, { expression, userGesture: true }),
+      );
     });
   }
 
@@ -261,7 +264,11 @@ export class NativeCdpBrowser {
     await noteWheelBoxes(this.connection, pageId).catch((error) => {
       if (error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT") throw error;
     });
-    return PageSnapshot.parse(fieldsOf(await this.evaluate(pageId, CLICKABLE_ELEMENTS_SCRIPT)));
+    return this.inFrames(pageId, (page) => page.look());
+  }
+
+  private inFrames<Result>(pageId: string, work: (page: FramedPage) => Promise<Result>): Promise<Result> {
+    return withPageSession(this.connection, pageId, (sessionId) => work(new FramedPage(this.connection, sessionId)));
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
@@ -271,29 +278,22 @@ export class NativeCdpBrowser {
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */
   async elementPoint(pageId: string, elementIndex: number): Promise<Point> {
-    const aim = readRecord(PointAnswer, await this.evaluate(pageId, pageActionScript("aimAtElement", elementIndex)));
-    if (!aim) throw notFound(elementIndex);
-    return aim;
+    return this.inFrames(pageId, (page) => page.aim(elementIndex));
   }
 
   async click(pageId: string, elementIndex: number, button: MouseButton = "left", clickCount = 1, act: Act = {}) {
     const point = await this.elementPoint(pageId, elementIndex);
-    return sendClicksAtAim(this.connection, pageId, { ...point, button, clicks: clickCount, act });
+    return this.inFrames(pageId, (page) => page.press({ ...point, button, clicks: clickCount, act }));
   }
 
   /** Of what a click or a text would reach. Fails when they would, because it is no longer what was seen. */
-  async describeTarget(pageId: string, ...target: Parameters<PageActions["describeTarget"]>): Promise<SeenThing> {
-    const seen = SeenThingAnswer.parse(
-      await this.evaluateQuietly(pageId, pageActionScript("describeTarget", ...target)),
-    );
-    if ("takesFile" in seen) throw new CdpError("FILE_NEEDED", "this takes a file, which only the user can choose");
-    return seen;
+  describeTarget(pageId: string, ...target: Parameters<PageActions["describeTarget"]>): Promise<SeenThing> {
+    return this.inFrames(pageId, (page) => page.describe(...target));
   }
 
   /** In the pixels of a picture. Fails when something else lies there by now than the agent has seen. */
   async clickByCoordinates(pageId: string, x: number, y: number, seenUrl?: string, act: Act = {}) {
-    await this.evaluate(pageId, pageActionScript("aimAtPoint", { x, y, seenUrl }));
-    return sendClicksAtAim(this.connection, pageId, { x, y, button: "left", clicks: 1, act });
+    return this.inFrames(pageId, (page) => page.press({ x, y, button: "left", clicks: 1, act }, { seenUrl }));
   }
 
   /** Replaces what the field holds. Fails when it then holds another text. `ruled` adds what else could refuse it. */
@@ -305,41 +305,40 @@ export class NativeCdpBrowser {
     ruled = (script: string) => script,
     act: Act = {},
   ): Promise<DoneInPage> {
-    return typeInto(this.connection, pageId, elementIndex, { text, submit, ruled, act });
+    return this.inFrames(pageId, (page) => page.type(elementIndex, { text, submit, ruled, act }));
   }
 
   /** With an index that element goes to the middle of the view, and the distances don't count. */
   async scroll(pageId: string, deltaX: number, deltaY: number, elementIndex?: number): Promise<void> {
-    const script =
-      elementIndex === undefined
-        ? pageActionScript("scrollWindow", deltaX, deltaY)
-        : pageActionScript("scrollToElement", elementIndex);
-    await this.evaluate(pageId, script);
+    if (elementIndex !== undefined) return this.inFrames(pageId, (page) => page.scrollTo(elementIndex));
+    await this.evaluate(pageId, pageActionScript("scrollWindow", deltaX, deltaY));
   }
 
   /** Gives whether anything has moved. */
   async scrollByScreen(pageId: string, direction: 1 | -1): Promise<boolean> {
-    return (await this.evaluate(pageId, pageActionScript("scrollByScreen", direction))) !== false;
+    return this.inFrames(pageId, (page) => page.scrollByScreen(direction));
   }
 
   async getText(pageId: string, maxLength?: number): Promise<string> {
-    const text = await this.evaluate(pageId, onceThereIsContent(pageActionScript("visibleText", maxLength)));
-    return typeof text === "string" ? text : "";
+    return this.inFrames(pageId, (page) => page.text(maxLength));
   }
 
   /** A JPEG in Base64, without the agent's overlay. Each of its pixels is one of the page's, however large that is shown. */
   async screenshot(pageId: string, fullPage = false): Promise<string> {
     const { data } = await withPageSession(this.connection, pageId, async (sessionId) => {
       const run = (expression: string) => evaluateInSession(this.connection, sessionId, { expression });
-      const pixelRatio = await run(onceThereIsContent(pageActionScript("markCapturing", true, fullPage)));
+      const mark = await run(onceThereIsContent(pageActionScript("markCapturing", true, fullPage)));
+      const { pixelRatio, frames } = fieldsOf(mark);
+      await new FramedPage(this.connection, sessionId).notePicture(Number(frames), fullPage);
       const limit = { timeoutMs: SCREENSHOT_TIMEOUT_MS };
       const clip = await pictureClip(this.connection, sessionId, { pixelRatio, fullPage });
       const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage, clip };
-      const capture = () => this.connection.send("Page.captureScreenshot", params, sessionId, limit);
-      const first = capture();
+      // Behind another tab or minimized, a page draws only while it is filmed. Two pictures at once would leave it in a wrong size.
+      this.connection.send("Page.startScreencast", SMALLEST_FILM, sessionId).catch(() => {});
       try {
-        return (await Promise.race([first, sleep(LOST_PICTURE_MS)])) ?? (await Promise.race([first, capture()]));
+        return await this.connection.send("Page.captureScreenshot", params, sessionId, limit);
       } finally {
+        this.connection.send("Page.stopScreencast", {}, sessionId).catch(() => {});
         // A document that has gone meanwhile took its mark along.
         await run(pageActionScript("markCapturing", false, fullPage)).catch(() => {});
       }
@@ -430,8 +429,4 @@ export class NativeCdpBrowser {
   syncExtensionErrorReportIdentity(update: ErrorReportIdentityUpdate): Promise<void> {
     return this.identityWriter.sync(update);
   }
-}
-
-function notFound(elementIndex: number): CdpError {
-  return new CdpError("TOOL_PARAM_INVALID", `elementIndex ${elementIndex} not found`);
 }

@@ -6,7 +6,7 @@ import { type CdpFields, fieldsOf } from "./cdpFields.ts";
 export async function evaluateInSession(
   sender: CdpSender,
   sessionId: string,
-  script: { expression: string; userGesture?: boolean; throwOnSideEffect?: boolean; contextId?: unknown },
+  script: { expression: string; userGesture?: boolean; throwOnSideEffect?: boolean },
   limit?: { timeoutMs: number },
 ): Promise<unknown> {
   const params = { ...script, awaitPromise: true, returnByValue: true };

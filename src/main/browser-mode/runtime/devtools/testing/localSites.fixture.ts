@@ -7,7 +7,7 @@ import type { AddressInfo } from "node:net";
 
 export type LocalSites = Awaited<ReturnType<typeof serveLocalSites>>;
 
-/** One https server on this machine that a browser started with `flags` takes for every host ending in ".test". */
+/** One https server on this machine that a browser started with `flags` takes for every host ending in ".test" or ".localhost". */
 export async function serveLocalSites() {
   const request = "req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test -days 1 -keyout -";
   const pem = execFileSync("openssl", request.split(" "), { stdio: "pipe" });
@@ -24,7 +24,7 @@ export async function serveLocalSites() {
   const { port } = server.address() as AddressInfo;
   return {
     flags: [
-      `--host-resolver-rules=MAP *.test 127.0.0.1:${port}, MAP * ~NOTFOUND`,
+      `--host-resolver-rules=MAP *.test 127.0.0.1:${port}, MAP *.localhost 127.0.0.1:${port}, MAP * ~NOTFOUND`,
       `--ignore-certificate-errors-spki-list=${createHash("sha256").update(publicKey).digest("base64")}`,
     ],
     /** Returns the address. One that isn't served answers "served" and itself. */

@@ -62,17 +62,28 @@ test("a look into a new tab waits for its figures, whether the agent or a page h
   }
 });
 
-test("an address is loaded anew when it is opened again, also with a #, and only another # stays in the page", async () => {
+test("an address is loaded anew when it is opened again, also when only what follows its # is another", async () => {
   let loads = 0;
   const url = sites.serve("https://shop.test/console", (_request, response) => response.end(`Load ${++loads}`));
   const { ask } = await onForm();
   for (const [hash, text] of [
     ["#/orders", "Load 1"],
     ["#/orders", "Load 2"],
-    ["#/refunds", "Load 2"],
+    ["#/refunds", "Load 3"],
   ]) {
     await ask("browser_navigate", { url: url + hash });
     expect(await ask("browser_get_text")).toBe(text);
+  }
+});
+
+test("a form that goes back once it has saved doesn't lead to an empty page", async () => {
+  const { ask, evaluate } = await onForm();
+  const url = sites.serve("https://shop.test/coupons", "Saved");
+  for (const tool of ["browser_new_tab", "browser_navigate"]) {
+    await ask(tool, { url: `${url}#/${tool}` });
+    await expect.poll(() => evaluate("history.length")).toBe(1);
+    await evaluate("history.back()");
+    expect(await ask("browser_get_text")).toBe("Saved");
   }
 });
 

@@ -1,16 +1,23 @@
 import type { ClickableElement, ElementState, PageSnapshot } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf } from "#shared/shownTree.page.ts";
+import { ancestorsOf, findAll } from "#shared/shownTree.page.ts";
 import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { controlsOnPage, dialogInFront, isBehind, isEditor, showsHand } from "../reading/controlsOnPage.page.ts";
+import {
+  controlsOnPage,
+  dialogInFront,
+  isBehind,
+  isEditor,
+  OPTION,
+  showsHand,
+} from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE } from "../reading/pageScriptTerms.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, FRAME, type Screen } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
 import { readPage } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
-import { canComeIn, liesBeside, screensLeft } from "../reading/scrolling.page.ts";
+import { canComeIn, liesBeside, noteScreen, screenNow, screensLeft } from "../reading/scrolling.page.ts";
 import { startOf, textOf } from "../reading/textOf.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import { wordsBeside } from "../recognising/seenControls.page.ts";
@@ -24,13 +31,13 @@ const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="su
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 
 /** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
-export default function snapshotClickableElements(): PageSnapshot {
-  for (const element of document.querySelectorAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) {
-    element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
-  }
+export default function snapshotClickableElements(first: number, screen?: Screen): PageSnapshot {
+  noteScreen(screen);
+  for (const element of findAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
+  const reading = readPage();
   const dialog = dialogInFront();
   const controls = new Set(controlsOnPage());
-  const onScreen = [...document.querySelectorAll("*")].filter(
+  const onScreen = [...reading.spans.keys()].filter(
     (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
   );
   // What comes free only by a click mustn't take the place of what already is.
@@ -41,9 +48,8 @@ export default function snapshotClickableElements(): PageSnapshot {
     0,
     MAX_ELEMENTS,
   );
-  const reading = readPage();
   const shownMeanwhile = takePassed(reading);
-  const look = new LastLook(visible, reading);
+  const look = new LastLook(visible, reading, first);
   noteRead(visible);
   const names = look.elements.map(({ element }) => nameOf(element));
   const elements = look.elements.map((seen, index): ClickableElement => {
@@ -54,7 +60,7 @@ export default function snapshotClickableElements(): PageSnapshot {
     const isTold = row?.matches(ROWS) || row === look.elements[index - 1]?.row;
     const beside = isShared && row && place && !isTold ? wordsBeside(seen, reading) : "";
     return {
-      index,
+      index: first + index,
       role: roleOf(element),
       name,
       ...stateOf(element, name),
@@ -66,17 +72,19 @@ export default function snapshotClickableElements(): PageSnapshot {
   shareRoom(elements.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
   // Marked last: a write between two measurements could make the browser lay the page out again each time.
   for (const [index, element] of visible.entries()) {
-    // Many editors would save the mark with their text.
-    if (!element.matches("[contenteditable] *")) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(index));
+    // Many editors would save the mark with their text, and those of a whole page with all that stands in its frame.
+    const isSaved = element.parentElement?.isContentEditable || (first > 0 && !element.matches(FRAME));
+    if (!isSaved) element.setAttribute(ELEMENT_INDEX_ATTRIBUTE, String(first + index));
   }
   return {
     url: location.href,
     title: document.title,
     // A page that only begins has no body.
-    text: document.body ? textOf(document.body, "screen", reading, visible) : "",
+    text: document.body ? textOf(document.body, "screen", reading, visible, first) : "",
     elements,
     screensBelow: screensLeft(1) || undefined,
     shownMeanwhile: shownMeanwhile || undefined,
+    stillLoading: document.readyState === "loading" || undefined,
   };
 }
 
@@ -90,7 +98,8 @@ function leadsWhere(link: Element, before: Element | undefined): boolean {
 function isOnScreen(element: Element): boolean {
   const shown = shownPartOf(element);
   const box = shown.getBoundingClientRect();
-  if (box.width <= 1 || box.height <= 1 || box.bottom <= 0 || box.top >= innerHeight) return false;
+  const { top, bottom } = screenNow();
+  if (box.width <= 1 || box.height <= 1 || box.bottom <= top || box.top >= bottom) return false;
   if (liesBeside(box) && !canComeIn(shown, box)) return false;
   const { display, visibility } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden";
@@ -132,14 +141,17 @@ function shareRoom(states: ElementState[]): void {
 
 function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
   const isButton = element.matches(BUTTONS);
-  const isOption = element.matches("[role=option]");
+  const isOption = element.matches(OPTION);
   if (!isButton && !isOption && !isEditor(element) && !element.matches("input, textarea, select")) return {};
-  // The list of a form's field may hang anywhere on the page.
-  const field = (isOption && document.querySelector("[role=combobox][aria-expanded=true]")) || element;
+  // The list of a form's field may hang anywhere on the page, and an editor may be all of a frame.
+  const around = isOption
+    ? document.querySelector("[role=combobox][aria-expanded=true]")
+    : element === document.body && frameElement;
+  const field = around || element;
   const owner = (field as Partial<HTMLInputElement>).form ?? field.closest("form");
   if (!owner) return {};
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
-  const form = (sender && nameOf(sender)) || String([...document.forms].indexOf(owner));
+  const form = (sender && nameOf(sender)) || String([...owner.ownerDocument.forms].indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};
 }

@@ -1,8 +1,10 @@
+import { closestShown } from "#shared/shownTree.page.ts";
 import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
+import { focusedElement } from "../reading/whoTyped.page.ts";
 
 const KEY = Symbol.for("korvane.filled");
 const SENDS =
@@ -26,8 +28,8 @@ export function noteRead(fields: Element[]): void {
 
 /** What is chosen takes the place of what was typed to find it. */
 export function noteChoice(pressed: Element): void {
-  const { activeElement } = document;
-  if (activeElement && pressed.closest("[role=option], [aria-selected]")) filledFields().delete(activeElement);
+  const focused = focusedElement();
+  if (focused && closestShown(pressed, "[role=option], [aria-selected]")) filledFields().delete(focused);
 }
 
 export const sends = (pressed: Element) => controlOf(pressed).matches(SENDS);

@@ -15,7 +15,7 @@ const FAST_TIME = `<script>
 
 test("selects, dates, times and numbers take the text as their value, or stay as they are", async () => {
   const { ask, evaluate } = await onForm(`<body onchange="changes++"><script>changes = 0</script>
-    <select><option value="us">USA<option value="de">Germany<option disabled>Japan</select>
+    <select><option value="us">USA<option value="de">&nbsp;&nbsp;Germany<option disabled>Japan</select>
     <input type="date"><input type="time"><input type="number">`);
   await ask("browser_snapshot");
   const texts = [
@@ -52,14 +52,16 @@ test("a price is typed key by key, as some pages only take it so, and no key goe
     await onForm(`<script>typed = ""; requestAnimationFrame = (draw) => draw()</script><input value="7" onfocus="setTimeout(() => this.select(), 10)"
     onkeydown="if (!event.ctrlKey) typed += event.keyCode === 190 ? '.' : event.key" onblur="if (this.value === typed) this.value += ' taken'"
     oninput="for (const end = Date.now() + 20; Date.now() < end; ); setTimeout((at) => this.setSelectionRange(at, at), 10, this.selectionEnd)">
-    <input maxlength="1" oninput="next.focus()"><input id="next">`);
+    <input maxlength="1" oninput="next.focus()"><input id="next"><input value="20" onkeydown="return /\\d/.test(event.key)">`);
   await ask("browser_snapshot");
   expect(await ask("browser_type", { elementIndex: 0, text: "€1,250.50" })).toMatchObject({ value: "€1250.50" });
   await expect(ask("browser_type", { elementIndex: 1, text: "407" })).rejects.toThrow('it now holds "4"');
+  expect(await ask("browser_type", { elementIndex: 3, text: "15" })).toEqual({ value: "15" });
   expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value)")).toEqual([
     "€1250.50 taken",
     "4",
     "",
+    "15",
   ]);
 });
 
@@ -77,6 +79,14 @@ test("a field that the page draws anew at each letter takes the whole text", asy
     expect(await ask("browser_type", { elementIndex: 0, text })).toEqual({ value: text });
   }
   expect(await evaluate("document.querySelector('input').value")).toBe("12.50");
+});
+
+test("a text goes where a field passes its focus on to, and into one that is unlocked a moment later", async () => {
+  const { ask, evaluate } = await onForm(`<input onfocus="search.focus()"><input id="search">
+    <input readonly id="day" onfocus="Promise.resolve().then(() => (this.readOnly = false))">`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 2]) await ask("browser_type", { elementIndex, text: "2027-03-04" });
+  expect(await evaluate("[search.value, day.value]")).toEqual(["2027-03-04", "2027-03-04"]);
 });
 
 test("what lies below a list of suggestions is filled in and pressed, and the dialog around both stays open", async () => {
@@ -118,12 +128,12 @@ test("an editor for code replaces its text, which isn't in the field that takes 
 
 test("what is changed in a description leaves the rest of it as it is formatted", async () => {
   const { ask, evaluate } = await onForm(
-    `<div contenteditable><s contenteditable="false" draggable="true">Drag</s><p>A <b>hand-made</b> pot 🎉</p><p>\u200b</p> <ul draggable="true"><li><i>Dark</i> oak</li><li>20 cm</li></ul><p>Ships today.</p></div>`,
+    `<div contenteditable><s contenteditable="false" draggable="true">Drag</s><p>A <b>hand-made</b> pot 🎉</p><p>\u200b</p> <ul draggable="true"><li><i>Dark</i> oak</li><li>20 cm</li><li>Oiled </li></ul><p>Ships today.</p></div>`,
   );
   await ask("browser_snapshot");
   const pot = '<p>A <b>hand-made</b> pot 🎁</p><p>\u200b</p> <ul draggable="true"><li><i>Dark</i> ash</li>';
   const steps = {
-    "A hand-made pot 🎁\n\nDark ash\n20 cm high\nShips today. Or not.": `${pot}<li>20 cm high</li></ul><p>Ships today. Or not.</p>`,
+    "A hand-made pot 🎁\n\nDark ash\n20 cm high\nOiled\nShips today. Or not.": `${pot}<li>20 cm high</li><li>Oiled </li></ul><p>Ships today. Or not.</p>`,
     "Look!\nA hand-made pot 🎁\n\nDark ash\nShips today. Or not.\nBye": `<p>Look!</p>${pot}</ul><p>Ships today. Or not.</p><p>Bye</p>`,
   };
   for (const [text, html] of Object.entries(steps)) {
@@ -380,6 +390,35 @@ async function personAt(ask: Awaited<ReturnType<typeof onForm>>["ask"]) {
   };
   return { press, write };
 }
+
+/** As the admins of the largest shops are built. */
+test("what components have for themselves is read, filled in and pressed like all else", async () => {
+  const button = (name: string) => component(name, "<button><slot></slot></button>", `onclick="told.push('${name}')"`);
+  const field = (name: string, value: string) =>
+    component("", `<label>${name} <input value="${value}"></label>`, `style="display: contents"`);
+  const row = (name: string) => `<li>${name} ${component("", field("Price", "5"))} ${button("Save")}</li>`;
+  const { ask, evaluate } = await onForm(`<ul>${row("Chair")}${row("Table")}</ul><script>told = []</script>`);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  expect(text).toBe("Chair Price @[0 5] @[1 Save]\nTable Price @[2 5] @[3 Save]");
+  expect(elements[2]).toMatchObject({ role: "textbox", name: "Price", value: "5" });
+  expect(await ask("browser_type", { elementIndex: 2, text: "7.50", beside: "Table" })).toEqual({ value: "7.50" });
+  await ask("browser_click", { elementIndex: 3, beside: "Table" });
+  expect(await evaluate("told")).toEqual(["Save"]);
+  expect(Object(await ask("browser_snapshot")).text).toContain("Table Price @[2 7.50] @[3 Save]");
+});
+
+test("a dialog of a component is in front of the page, and what it was given can be pressed", async () => {
+  const drawn = `<button>Menu</button>
+    <div style="position: fixed; inset: 0; background: white" role="dialog" aria-modal="true" tabindex="0">
+    <slot></slot></div>`;
+  const { ask, evaluate } = await onForm(
+    `<button>Behind</button>${component(`<button onclick="document.title = 'deleted'">Delete</button>`, drawn, `id="box"`)}`,
+  );
+  await evaluate("box.shadowRoot.lastElementChild.focus()");
+  expect(Object(await ask("browser_snapshot")).elements).toMatchObject([{ name: "Delete" }]);
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("document.title")).toBe("deleted");
+});
 
 test.each([
   ["a field", `<input id="own" value="€">`, "own.value"],

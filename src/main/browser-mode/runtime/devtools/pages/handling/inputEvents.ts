@@ -1,9 +1,8 @@
 import type { BrowserParams, DoneInPage } from "@korvane/protocol";
-import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import type { CdpSender } from "../../connection/CdpConnection.ts";
 import { CdpError } from "../../connection/CdpError.ts";
 import { type CdpFields, readRecord } from "../../connection/cdpFields.ts";
 import { evaluateInSession } from "../../connection/evaluateInSession.ts";
-import { withPageSession } from "../../targets/sessions.ts";
 import {
   type Change,
   EndedInputAnswer,
@@ -37,28 +36,30 @@ export interface Act {
   isBesideWork?: boolean;
 }
 
+export interface Press extends Point {
+  button: MouseButton;
+  clicks: number;
+  act: Act;
+  hasKeyboard?: boolean;
+}
+
 /** Fails, with nothing clicked, when what was aimed at has left the point or changed by the time of the press. */
-export function sendClicksAtAim(
-  connection: CdpConnection,
-  pageId: string,
-  { clicks, act, ...press }: Point & { button: MouseButton; clicks: number; act: Act },
-) {
-  return withPageSession(connection, pageId, async (sessionId): Promise<DoneInPage | undefined> => {
-    const expression = pageActionScript("openHere", press, act.isBesideWork === true);
-    const url = await evaluateInSession(connection, sessionId, { expression }).catch(() => {});
-    const refused = await guarded(connection, sessionId, "guardPress", act, async () => {
-      for (let clickCount = 1; clickCount <= clicks && !act.isHeldUp; clickCount++) {
-        await pressAndRelease(connection, sessionId, { ...press, clickCount }, act);
-      }
-    });
-    if (refused) throw new CdpError("EVALUATE_FAILED", refused);
-    return typeof url === "string" ? { url } : undefined;
+export async function sendClicksAtAim(
+  page: CdpSender,
+  sessionId: string,
+  { clicks, act, ...press }: Press,
+): Promise<void> {
+  const refused = await guarded(page, sessionId, "guardPress", act, async () => {
+    for (let clickCount = 1; clickCount <= clicks && !act.isHeldUp; clickCount++) {
+      await pressAndRelease(page, sessionId, { ...press, clickCount }, act);
+    }
   });
+  if (refused) throw new CdpError("EVALUATE_FAILED", refused);
 }
 
 /** Gives why the input was kept from the page, if it was. */
 async function guarded(
-  connection: CdpConnection,
+  connection: CdpSender,
   sessionId: string,
   guard: "guardPress" | "guardKeys" | "guardEnter",
   act: Act,
@@ -78,9 +79,9 @@ async function guarded(
 }
 
 async function pressAndRelease(
-  connection: CdpConnection,
+  connection: CdpSender,
   sessionId: string,
-  press: Point & { button: MouseButton; clickCount: number },
+  press: Omit<Press, "clicks" | "act"> & { clickCount: number },
   act: Act,
 ): Promise<void> {
   const send = async (type: string, more?: Partial<Point>) => {
@@ -121,12 +122,7 @@ const RELEASES: Record<string, CdpFields> = {
 const isTimeout = (error: unknown) => error instanceof CdpError && error.code === "CDP_COMMAND_TIMEOUT";
 
 /** The browser answers once the page has dealt with it, which may take longer than anybody waits. */
-async function sendInput(
-  connection: CdpConnection,
-  method: string,
-  event: CdpFields,
-  sessionId: string,
-): Promise<void> {
+async function sendInput(connection: CdpSender, method: string, event: CdpFields, sessionId: string): Promise<void> {
   await connection.send(method, event, sessionId).catch((error) => {
     if (!isTimeout(error)) throw error;
     // What stays pressed counts on.
@@ -139,60 +135,54 @@ async function sendInput(
 }
 
 /** Replaces what the field holds. Fails when it then isn't the text, and presses no Enter. */
-export function typeInto(
-  connection: CdpConnection,
-  pageId: string,
+export async function typeInto(
+  connection: CdpSender,
+  sessionId: string,
   elementIndex: number,
   { text, submit, ruled, act }: { text: string; submit: boolean; ruled(script: string): string; act: Act },
-) {
-  return withPageSession(connection, pageId, async (sessionId): Promise<DoneInPage> => {
-    const evaluate = (expression: string) =>
-      evaluateInSession(connection, sessionId, { expression, userGesture: true });
-    const field = PreparedFieldAnswer.parse(
-      await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
+): Promise<DoneInPage> {
+  const evaluate = (expression: string) => evaluateInSession(connection, sessionId, { expression, userGesture: true });
+  const field = PreparedFieldAnswer.parse(
+    await evaluate(ruled(pageActionScript("prepareField", elementIndex, text, submit))),
+  );
+  requireWay(act);
+  if (field.takesKeys) {
+    await guarded(connection, sessionId, "guardKeys", act, () => replaceText(connection, sessionId, text));
+  }
+  for (const change of field.changes ?? []) {
+    await evaluate(pageActionScript("selectChange", change));
+    await typeOver(connection, sessionId, change, field.lineCommand);
+  }
+  const content = readRecord(FieldContentAnswer, await evaluate(pageActionScript("readPreparedField", field.expected)));
+  const { unread } = field;
+  const loss =
+    unread && !content?.value?.includes(unread)
+      ? `this replaced a text in which the user has written since your last look: ${JSON.stringify(unread)}; put back what they still need, or tell them`
+      : undefined;
+  if (!content?.isExpected) {
+    const held =
+      content?.value === undefined ? "something else" : JSON.stringify(content.value.slice(0, MAX_TOLD_LENGTH));
+    throw new CdpError(
+      "EVALUATE_FAILED",
+      `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}${loss ? `; ${loss}` : ""}`,
     );
-    requireWay(act);
-    if (field.takesKeys) {
-      await guarded(connection, sessionId, "guardKeys", act, () => replaceText(connection, sessionId, text));
-    }
-    for (const change of field.changes ?? []) {
-      await evaluate(pageActionScript("selectChange", change));
-      await typeOver(connection, sessionId, change, field.lineCommand);
-    }
-    const content = readRecord(
-      FieldContentAnswer,
-      await evaluate(pageActionScript("readPreparedField", field.expected)),
-    );
-    const { unread } = field;
-    const loss =
-      unread && !content?.value?.includes(unread)
-        ? `this replaced a text in which the user has written since your last look: ${JSON.stringify(unread)}; put back what they still need, or tell them`
-        : undefined;
-    if (!content?.isExpected) {
-      const held =
-        content?.value === undefined ? "something else" : JSON.stringify(content.value.slice(0, MAX_TOLD_LENGTH));
-      throw new CdpError(
-        "EVALUATE_FAILED",
-        `elementIndex ${elementIndex} did not take the text as it is: it now holds ${held}${loss ? `; ${loss}` : ""}`,
-      );
-    }
-    act.isDone ||= !submit;
-    // A field for codes may have passed the focus on by itself, to whatever comes next.
-    const enter = () => {
-      act.isDone = true;
-      return pressEnter(connection, sessionId);
-    };
-    const refused = submit && (await guarded(connection, sessionId, "guardEnter", act, enter));
-    return {
-      value: content.value,
-      note: field.isUnchanged ? "the field held this already, so the page may have noticed no change" : loss,
-      notSubmitted: refused ? `Enter was not pressed: ${refused}` : undefined,
-    };
-  });
+  }
+  act.isDone ||= !submit;
+  // A field for codes may have passed the focus on by itself, to whatever comes next.
+  const enter = () => {
+    act.isDone = true;
+    return pressEnter(connection, sessionId);
+  };
+  const refused = submit && (await guarded(connection, sessionId, "guardEnter", act, enter));
+  return {
+    value: content.value,
+    note: field.isUnchanged ? "the field held this already, so the page may have noticed no change" : loss,
+    notSubmitted: refused ? `Enter was not pressed: ${refused}` : undefined,
+  };
 }
 
 /** In the field that has the focus. Editors for code hold it elsewhere, and select it themselves when they hear the keys. */
-async function replaceText(connection: CdpConnection, sessionId: string, text: string): Promise<void> {
+async function replaceText(connection: CdpSender, sessionId: string, text: string): Promise<void> {
   const selected = pressKey(connection, sessionId, SELECT_ALL);
   if (!NUMBER.test(text)) {
     await Promise.all([selected, connection.send("Input.insertText", { text }, sessionId)]);
@@ -210,14 +200,14 @@ async function replaceText(connection: CdpConnection, sessionId: string, text: s
   }
 }
 
-async function pressKey(connection: CdpConnection, sessionId: string, key: CdpFields, text?: string): Promise<void> {
+async function pressKey(connection: CdpSender, sessionId: string, key: CdpFields, text?: string): Promise<void> {
   const pressed = sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...key, text }, sessionId);
   await Promise.all([pressed, sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...key }, sessionId)]);
 }
 
 /** By the browser's own commands, which every editor knows. A mere Enter would send many a message. */
 async function typeOver(
-  connection: CdpConnection,
+  connection: CdpSender,
   sessionId: string,
   { from, to, text }: Change,
   lineCommand = "insertNewline",
@@ -235,7 +225,7 @@ async function typeOver(
   }
 }
 
-async function pressEnter(connection: CdpConnection, sessionId: string): Promise<void> {
+async function pressEnter(connection: CdpSender, sessionId: string): Promise<void> {
   // Without its text the key makes no "keypress", and it is that which submits a form.
   await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyDown", ...ENTER, text: "\r" }, sessionId);
   await sendInput(connection, "Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);

@@ -1,9 +1,8 @@
-import { isOurPress } from "./pressByScript.page.ts";
+import { ENDS, isOurPress } from "./pressByScript.page.ts";
 
 const KEY = Symbol.for("korvane.inputGuard");
-/** Nothing of an input comes before these, and nothing follows the others. */
+/** Nothing of an input comes before these, and nothing follows the ends. */
 const BEGINNINGS = ["pointerdown", "keydown"];
-const ENDS = ["click", "auxclick", "contextmenu"];
 const EVENTS = [...BEGINNINGS, "mousedown", "pointerup", "mouseup", ...ENDS, "keypress", "keyup"];
 
 interface Guard {
@@ -20,14 +19,15 @@ export function guardInput(check: (target: EventTarget | null, isEnd: boolean) =
   Reflect.set(document, KEY, guard);
   const judge = (event: Event) => {
     if (!event.isTrusted && !isOurPress(event)) return;
-    if (event.type === "pointerdown") guard.pressed = event.target;
+    // Of a component only itself is told here.
+    const [target = null] = event.composedPath();
+    if (event.type === "pointerdown") guard.pressed = target;
     // Many choices take an option as the button goes up, and are gone by the click.
-    if (ENDS.includes(event.type) || (event.type === "pointerup" && event.target === guard.pressed)) {
+    if (ENDS.includes(event.type) || (event.type === "pointerup" && target === guard.pressed)) {
       guard.pressed = undefined;
     }
     try {
-      if (!guard.refusal && [...BEGINNINGS, ...ENDS].includes(event.type))
-        check(event.target, ENDS.includes(event.type));
+      if (!guard.refusal && [...BEGINNINGS, ...ENDS].includes(event.type)) check(target, ENDS.includes(event.type));
     } catch (refused) {
       guard.refusal = Object(refused).message;
     }

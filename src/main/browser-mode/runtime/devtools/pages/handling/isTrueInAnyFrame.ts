@@ -1,8 +1,9 @@
 import { openRecord, z } from "@korvane/protocol";
-import type { CdpConnection } from "../../connection/CdpConnection.ts";
+import type { CdpConnection, CdpSender } from "../../connection/CdpConnection.ts";
 import { CdpError } from "../../connection/CdpError.ts";
-import { fieldsOf, readRecords } from "../../connection/cdpFields.ts";
+import { fieldsOf, readRecords, requiredString } from "../../connection/cdpFields.ts";
 import { evaluateInSession } from "../../connection/evaluateInSession.ts";
+import { enterFrame } from "../../targets/enterFrame.ts";
 import { withBarePageSession } from "../../targets/sessions.ts";
 import { listTargets } from "../../targets/targetInfo.ts";
 
@@ -10,38 +11,33 @@ import { listTargets } from "../../targets/targetInfo.ts";
 const FrameTarget = openRecord({ targetId: z.string(), parentId: z.string(), type: z.literal("iframe") });
 const FrameTree = openRecord({ frame: openRecord({ id: z.string() }), childFrames: z.unknown().optional() });
 
-interface Question {
-  /** Also for frames with a process of their own. */
-  inPage: string;
-  inFrame: string;
-}
-
 /** Undefined when a page doesn't answer, as behind a message. In one that has crashed nothing is true. */
 export async function isTrueInAnyFrame(
   connection: CdpConnection,
   pageId: string,
-  question: Question,
+  expression: string,
 ): Promise<boolean | undefined> {
   const frames = readRecords(FrameTarget, await listTargets(connection));
   const withFrames = (id: string): string[] => [
     id,
     ...frames.filter(({ parentId }) => parentId === id).flatMap(({ targetId }) => withFrames(targetId)),
   ];
-  return isAnyTrue(withFrames(pageId).map((id) => isTrueIn(connection, id, question)));
+  return isAnyTrue(withFrames(pageId).map((id) => isTrueIn(connection, id, expression)));
 }
 
-function isTrueIn(connection: CdpConnection, targetId: string, { inPage, inFrame }: Question) {
+function isTrueIn(connection: CdpConnection, targetId: string, expression: string) {
   return withBarePageSession(connection, targetId, async (sessionId) => {
-    const ask = (expression: string, contextId?: unknown) =>
-      evaluateInSession(connection, sessionId, { expression, contextId });
+    const ask = (page: CdpSender) => evaluateInSession(page, sessionId, { expression });
     const askFrame = async (frameId: string) => {
-      const world = await connection.send("Page.createIsolatedWorld", { frameId }, sessionId);
-      return ask(inFrame, world.executionContextId);
+      const { backendNodeId } = await connection.send("DOM.getFrameOwner", { frameId }, sessionId);
+      const { object } = await connection.send("DOM.resolveNode", { backendNodeId }, sessionId);
+      const element = requiredString(fieldsOf(object).objectId, "Frame");
+      return enterFrame(connection, { around: connection, sessionId, element }, ask);
     };
     // The browser itself answers this, and tells of a crash.
     await connection.send("Inspector.enable", {}, sessionId);
     const { frameTree } = await connection.send("Page.getFrameTree", {}, sessionId);
-    return isAnyTrue([ask(inPage), ...framesBelow(frameTree).map(askFrame)]);
+    return isAnyTrue([ask(connection), ...framesBelow(frameTree).map(askFrame)]);
   });
 }
 

@@ -1,8 +1,8 @@
-import { freePointOf } from "../reading/aiming.page.ts";
+import { freePointOf, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
 import { dialogInFront, isBehind } from "../reading/controlsOnPage.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
-import { personHasTyped } from "../reading/whoTyped.page.ts";
+import { focusedElement, personHasTyped } from "../reading/whoTyped.page.ts";
 import delay from "./delay.page.ts";
 import { filledFields } from "./filledFields.page.ts";
 import { hasFocus } from "./typing.page.ts";
@@ -13,17 +13,18 @@ const CLOSING_MS = 500;
 const PAUSE_MS = 50;
 
 /**
- * An open menu, list or calendar may lie over all else, or keep the pointer from it. It closes as the focus goes on, or by a press
- * on what takes them all. Any other press, or a key, could do something here that the agent never hears of.
+ * Brings what is pressed next into view. An open menu, list or calendar may still lie over it, or keep the pointer from it. That
+ * closes as the focus goes on, or by a press on what takes them all. Any other press, or a key, could do something here that the
+ * agent never hears of.
  */
 export async function leaveMenu(next: Element): Promise<void> {
-  const { activeElement: left } = document;
-  if (left?.closest(LIST)?.contains(next) || freePointOf(next)) return;
-  next.scrollIntoView({ block: "center", behavior: "instant" });
+  if (freePointOf(next)) return;
+  shownPartOf(next).scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+  const left = focusedElement();
   // A dialog would close with all that is filled in there.
-  if (freePointOf(next) || isBehind(next, dialogInFront())) return;
+  if (freePointOf(next) || left?.closest(LIST)?.contains(next) || isBehind(next, dialogInFront())) return;
   leaveField();
-  if (!personHasTyped() && left instanceof HTMLElement && next instanceof HTMLElement) {
+  if (!personHasTyped() && left && next instanceof HTMLElement) {
     left.blur();
     next.focus({ preventScroll: true });
   }
@@ -38,11 +39,11 @@ export async function leaveMenu(next: Element): Promise<void> {
 
 /** Unless the person writes on there. */
 export function leaveField(): void {
-  const { activeElement } = document;
+  const focused = focusedElement();
   const isAgents = [...filledFields()].some(
-    ([field, text]) => hasFocus(field, activeElement) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
+    ([field, text]) => hasFocus(field, focused) && (!personHasTyped() || isSameText(shownTextOf(field), text)),
   );
-  if (isAgents && activeElement instanceof HTMLElement) activeElement.blur();
+  if (isAgents) focused?.blur();
 }
 
 /** What takes every press but those on the list, as large as the screen: the page or dialog itself, or a clear sheet. */

@@ -1,22 +1,24 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { findAll } from "#shared/shownTree.page.ts";
+import { aimAt, hasSize, innermostAt } from "../reading/aiming.page.ts";
+import cornerOf from "../reading/cornerOf.page.ts";
 import { selectLetters } from "../reading/editorLines.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
-import type { PageActions, SeenPoint } from "../reading/pageScriptTerms.ts";
+import { FRAME, type PageActions, type SeenPoint } from "../reading/pageScriptTerms.ts";
 import { readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
-import { findCuttingBoxes, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
+import { findCuttingBoxes, middleOfWindow, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
 import { textOf } from "../reading/textOf.page.ts";
-import { followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
+import { focusedElement, followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import delay from "./delay.page.ts";
 import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { leaveField, leaveMenu } from "./leaveMenu.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
-import { hasFocus, prepareField, readField } from "./typing.page.ts";
+import { hasFocus, LOCKED, prepareField, readField, takeFocus } from "./typing.page.ts";
 
 /** Some editors look ten times a second for what is written and selected in them. */
 const HEARING_MS = 120;
@@ -48,22 +50,22 @@ export default {
   leaveField,
 
   openHere(point, isFilledIn) {
-    const link = innermostAt(point)?.closest<HTMLAnchorElement>("a[target=_blank i]");
-    // What the person or the agent has written here would go with the page.
-    if (link && !personHasTyped() && !isFilledIn) link.target = "_self";
-    return link?.href;
+    const hit = innermostAt(point);
+    const link = hit?.closest<HTMLAnchorElement>("a[target=_blank i]");
+    // What the person or the agent has written here would go with the page, and many a frame may not lead the one around it.
+    if (link && window === top && !personHasTyped() && !isFilledIn) link.target = "_self";
+    return { url: link?.href, inFrame: inFrameAt(point), hasKeyboard: document.hasFocus() };
   },
 
   describeTarget(target): SeenThingAnswer {
     const { latest } = LastLook;
-    const element =
-      "x" in target ? document.elementFromPoint(target.x, target.y) : latest?.elements[target.elementIndex]?.element;
+    const element = "x" in target ? innermostAt(target) : latest?.seen(target.elementIndex)?.element;
     if (element?.matches("input[type=file]")) return { takesFile: true };
     if (latest) latest.beside = target.beside ?? "";
     if ("x" in target) findAtPoint(target);
     else lookOf(target.elementIndex).find(target.elementIndex, target.isPress);
     const told = latest?.tellFound() ?? { name: "", beside: "" };
-    return "x" in target && liesInFrame(target) ? { ...told, isFrame: true } : told;
+    return "x" in target ? { ...told, inFrame: inFrameAt(target) } : told;
   },
 
   async aimAtElement(index) {
@@ -71,6 +73,18 @@ export default {
     await leaveMenu(element);
     return aimAt(element, index);
   },
+
+  findFrame: (index) => lookOf(index).find(index, true),
+  seenElement: (index) => LastLook.latest?.seen(index)?.element,
+  middleOfWindow,
+
+  frameAt(point) {
+    const frame = innermostAt(point);
+    LastLook.latest?.requireAimedAt(frame, false);
+    return frame;
+  },
+
+  shownFrame: (place) => shownFrames()[place],
 
   aimAtPoint(point) {
     findAtPoint(point);
@@ -94,6 +108,8 @@ export default {
   async guardKeys() {
     // Some pages move the cursor a moment after the focus has come.
     await drawn();
+    // Many fields for numbers let through no other key, and so not the one that selects the old text.
+    (filledField() as Partial<HTMLInputElement> | undefined)?.select?.();
     guardInput((target) => requireFocus(filledField(), target));
   },
 
@@ -120,11 +136,13 @@ export default {
     const element = look.find(index, isPress);
     const unread = followTyping().unread.delete(element) ? stateOf(element, "").value : undefined;
     takeFocusOver();
-    // Most lists close as it goes. Others keep it.
-    if (element instanceof HTMLElement) element.focus();
-    if (!hasFocus(element, document.activeElement)) await leaveMenu(element);
     try {
-      const { field, ...prepared } = prepareField(element, index, text);
+      // Most lists close as it goes. Others keep it.
+      const field = takeFocus(element) ?? (await leaveMenu(element).then(() => takeFocus(element)));
+      // Some fields are unlocked by the focus, a moment later.
+      await delay(0);
+      if (!field || element.matches(LOCKED)) throw refusal(`elementIndex ${index} is not editable`);
+      const prepared = prepareField(field, index, text);
       look.filled = field;
       return { ...prepared, unread };
     } catch (refused) {
@@ -152,13 +170,14 @@ export default {
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    if (isCapturing) (LastLook.latest ?? new LastLook([])).takePicture(isWholePage);
-    return devicePixelRatio;
+    return { pixelRatio: devicePixelRatio, frames: isCapturing ? notePicture(isWholePage) : 0 };
   },
+
+  notePicture,
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
   scrollToElement(index) {
-    LastLook.latest?.elements[index]?.element.scrollIntoView({
+    LastLook.latest?.seen(index)?.element.scrollIntoView({
       block: "center",
       inline: "center",
       behavior: "instant",
@@ -169,22 +188,34 @@ export default {
     scrollBy({ left: deltaX, top: deltaY, behavior: "instant" });
   },
 
-  scrollByScreen,
+  scrollByScreen: (direction) => scrollByScreen(direction) || (middleOfWindow()?.matches(FRAME) ? undefined : false),
+
   findCuttingBoxes,
   noteWheelBoxes,
 
   visibleText(maxLength) {
     followTyping();
-    return document.body ? textOf(document.body, "page").slice(0, maxLength ?? undefined) : "";
+    return document.body
+      ? textOf(document.body, "page", readPage(), shownFrames()).slice(0, maxLength ?? undefined)
+      : "";
   },
 } satisfies PageActions;
+
+/** What names one is its place among them. */
+const shownFrames = () =>
+  findAll(FRAME).filter((it) => hasSize(it) && it.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
+
+function notePicture(isWholePage: boolean): number {
+  (LastLook.latest ?? new LastLook([])).takePicture(isWholePage);
+  return shownFrames().length;
+}
 
 /** Some pages draw a field anew at each letter, with its text, and give the new one the focus. */
 function filledField(): Element | undefined {
   const { latest } = LastLook;
-  const { activeElement } = document;
-  if (!latest?.filled || latest.filled.isConnected || !activeElement) return latest?.filled;
-  if (isSameText(shownTextOf(activeElement), shownTextOf(latest.filled))) latest.filled = activeElement;
+  const focused = focusedElement();
+  if (!latest?.filled || latest.filled.isConnected || !focused) return latest?.filled;
+  if (isSameText(shownTextOf(focused), shownTextOf(latest.filled))) latest.filled = focused;
   return latest.filled;
 }
 
@@ -204,7 +235,13 @@ function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {
   return LastLook.latest?.findAt(point);
 }
 
-const liesInFrame = (point: Point) => innermostAt(point)?.matches("iframe, frame, embed, object") === true;
+/** Where that point lies in the frame there, if one does. */
+function inFrameAt(point: Point): Point | undefined {
+  const frame = innermostAt(point);
+  if (!frame?.matches(FRAME)) return undefined;
+  const { x, y, scale } = cornerOf(frame as HTMLElement);
+  return { x: (point.x - x) / scale, y: (point.y - y) / scale };
+}
 
 function lookOf(index: number): LastLook {
   if (!LastLook.latest) throw refusal(`elementIndex ${index} not found`);

@@ -7,32 +7,28 @@ import {
   takesWholeValue,
 } from "../reading/fieldValues.page.ts";
 import type { FieldContent, PreparedField } from "../reading/pageAnswers.ts";
-import { refusal } from "../reading/refusal.page.ts";
+import { focusedElement } from "../reading/whoTyped.page.ts";
 import delay from "./delay.page.ts";
 
 /** Many pages look at what was typed a moment later, and only then change it or set it back. */
 const SECOND_THOUGHTS_MS = 150;
-const LOCKED = ":disabled, input[readonly], textarea[readonly]";
+export const LOCKED = ":disabled, input[readonly], textarea[readonly]";
 
 type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-/** Gives also the field that got the focus. */
-export function prepareField(element: Element, index: number, text: string): PreparedField & { field: Element } {
-  const field = takesText(element) && takeFocus(element);
-  if (!field) throw refusal(`elementIndex ${index} is not editable`);
-  // Asked after the focus, which is when some login forms unlock their fields.
-  if (element.matches(LOCKED)) throw refusal(`elementIndex ${index} is not editable`);
+/** Tells what is still to be typed there. */
+export function prepareField(field: Element, index: number, text: string): PreparedField {
   if (takesWholeValue(field)) {
     const before = shownTextOf(field);
     const expected = setWholeValue(field, text, index);
-    return { field, expected, isUnchanged: expected === before };
+    return { expected, isUnchanged: expected === before };
   }
   // Some write a text in their own way, and would do so again with what they have made of it.
-  if (shownTextOf(field) === text) return { field, expected: text, isUnchanged: true };
-  if (isFormField(field)) return { field, expected: text, takesKeys: true };
+  if (shownTextOf(field) === text) return { expected: text, isUnchanged: true };
+  if (isFormField(field)) return { expected: text, takesKeys: true };
   // Where a paragraph is an editor of its own, the browser's way to begin another within it isn't saved.
   const lineCommand = [...field.children].some(isBlock) ? "insertNewline" : "insertLineBreak";
-  return { field, expected: text, changes: findChanges(field, text), lineCommand };
+  return { expected: text, changes: findChanges(field, text), lineCommand };
 }
 
 const isBlock = (element: Element) => !/^(inline|contents|ruby)/.test(getComputedStyle(element).display);
@@ -68,10 +64,11 @@ function takesText(element: Element | null): element is HTMLElement {
  * Gives the field that then has the focus. A page may pass it on to one of its own choice. A field that is hidden or
  * lies under a modal dialog refuses it, and the text would go into another.
  */
-function takeFocus(element: HTMLElement): HTMLElement | undefined {
-  const before = document.activeElement;
+export function takeFocus(element: Element): HTMLElement | undefined {
+  if (!takesText(element)) return undefined;
+  const before = focusedElement();
   element.focus();
-  const focused = document.activeElement;
+  const focused = focusedElement();
   if (hasFocus(element, focused)) return element;
   if (focused === before) return undefined;
   return takesText(focused) ? focused : element;

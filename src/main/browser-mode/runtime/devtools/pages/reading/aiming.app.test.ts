@@ -42,6 +42,17 @@ test("a choice opens by its number whose field lies unseen below or beside what 
   expect(await evaluate("did")).toEqual(["status", "order"]);
 });
 
+test("a choice opens and a tick is set where they are drawn, be the real ones without a size or covered", async () => {
+  const { ask, evaluate } = await onForm(`<style>input { position: absolute; padding: 0; border: 0 }</style>
+    <p onclick="did.push('status')"><input readonly value="Draft" style="width: 0"><b>Draft</b></p>
+    <p onclick="did.push('brand')"><b>Ours</b> <i style="display: inline-block"><input role="combobox" style="width: 1px"></i></p>
+    <p onclick="did.push('row')"><input type="checkbox" style="opacity: 0"><b style="position: relative">[ ]</b></p>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1, 2]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["status", "brand", "row"]);
+});
+
 test("an empty choice under a column that stays in place is pressed itself, and not what stands in that column", async () => {
   const { ask, evaluate } =
     await onForm(`<style>td:last-child { position: sticky; right: 0; background: white } input { border: 0 }</style>
@@ -86,7 +97,8 @@ test("a click into a frame takes no longer than another, and one is noticed with
   const startedAt = performance.now();
   await ask("browser_click_by_coordinates", { x: 10, y: 10 });
   expect([await evaluate("did"), performance.now() - startedAt < 3000]).toEqual([[1], true]);
-  for (const y of [10, 220]) expect(await ask("browser_snapshot", { x: 10, y })).toMatchObject({ isFrame: true });
+  for (const y of [10, 220])
+    expect(await ask("browser_snapshot", { x: 10, y })).toMatchObject({ frameUrl: expect.stringMatching("about:") });
 });
 
 test("boxes and choices that a page draws itself are listed and clicked", async () => {
@@ -247,6 +259,7 @@ test("the days of a calendar and a row that opens can be pressed, and the page u
 
 test("a look tells what is fading in, and gives numbers only to what a dialog leaves free", async () => {
   const { ask } = await onForm(`<style>@keyframes fade { from { opacity: 0 } }</style><button>Export</button>
+    <a role="menuitem" aria-haspopup="true" aria-expanded="true">Goods</a>
     <div style="position: fixed; inset: 0"><div role="dialog" aria-modal="true" style="animation: fade 1s steps(1)">
       Refund 12.00? <button>Refund</button></div></div>`);
   const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };

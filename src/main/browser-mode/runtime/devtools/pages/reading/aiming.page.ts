@@ -1,3 +1,4 @@
+import { ancestorsOf, closestShown, holds } from "#shared/shownTree.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { INTERACTIVE } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageAnswers.ts";
@@ -5,7 +6,8 @@ import { refusal } from "./refusal.page.ts";
 
 /** Where in a box to try, as shares of its width and height. */
 const SHARES = [0.5, 0.15, 0.85];
-const CHOICE = "[role=combobox]";
+/** It opens a list. Many libraries say so only by a field into which nobody can type. */
+const CHOICE = ":is([role=combobox], [readonly])";
 /** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
 export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):not([aria-hidden=true])`;
 
@@ -15,38 +17,32 @@ export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):
  * its label may only name it, and behind it may be a cross that empties it.
  */
 export function shownPartOf(element: Element): Element {
-  const isChoice = element.matches(CHOICE);
   // Some choices show what is chosen in a field that lets the pointer through to the box around it.
   const isThrough = element.matches("input[readonly]") && getComputedStyle(element).pointerEvents === "none";
   if (!isThrough && (!element.matches(OFTEN_UNSEEN) || hasSize(element))) return element;
-  const { parentElement: around, nextElementSibling: behind } = element;
-  const { labels } = element as HTMLInputElement;
-  const isAlone = around?.querySelectorAll(INTERACTIVE).length === 1;
-  if (!isThrough && !isChoice) return labels?.[0] ?? ((isAlone && (behind ?? around)) || element);
-  // Beside what is chosen there may be crosses that take it out.
-  const isFree = isAlone && around && hasSize(around);
-  return (isFree ? around : labels?.[0]) || element;
+  const { labels, parentElement: around, nextElementSibling: behind } = element as HTMLInputElement;
+  const holdsOnlyThis = (box?: Element | null) => box?.querySelectorAll(INTERACTIVE).length === 1;
+  if (!element.matches(CHOICE)) return labels?.[0] ?? ((holdsOnlyThis(around) && (behind ?? around)) || element);
+  // The next box may be as small as the field. Beside what is chosen there may be crosses that take it out.
+  const box = ancestorsOf(element).find(hasSize);
+  return (holdsOnlyThis(box) ? box : labels?.[0]) ?? element;
 }
 
-function hasSize(element: Element): boolean {
+export function hasSize(element: Element): boolean {
   const { width, height } = element.getBoundingClientRect();
   const { offsetWidth, offsetHeight } = element as HTMLElement;
   return Math.min(width, height, offsetWidth, offsetHeight) > 1;
 }
 
-/** A point at which a click reaches the element, which is scrolled into view if need be. */
+/** A point at which a click reaches the element. Fails where none does. */
 export function aimAt(element: Element, index: number): Point {
   const shown = shownPartOf(element);
   const box = shown.getBoundingClientRect();
   if (box.width === 0 || box.height === 0) throw refusal(`elementIndex ${index} is not visible`);
   if (element.matches(":disabled")) throw refusal(`elementIndex ${index} is disabled`);
-  let point = freePointOf(element);
-  if (!point) {
-    shown.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
-    point = freePointOf(element);
-  }
+  const point = freePointOf(element);
   if (point) return point;
-  const { x, y } = centreOf(shown.getBoundingClientRect());
+  const { x, y } = centreOf(box);
   const cover = document.elementFromPoint(x, y);
   if (element.ariaDisabled === "true") throw refusal(`elementIndex ${index} is disabled`);
   throw refusal(
@@ -64,14 +60,17 @@ export function freePointOf(element: Element): Point | undefined {
       SHARES.map((across) => ({ x: Math.round(left + width * across), y: Math.round(top + height * down) })),
     ),
   );
-  return points.find(({ x, y }) => reaches(document.elementFromPoint(x, y), element));
+  return points.find((point) => reaches(innermostAt(point), element));
 }
 
 /** Also within a component. */
 export function innermostAt(point: Point, root: Document | ShadowRoot = document): Element | null {
   const hit = root.elementFromPoint(point.x, point.y);
-  // One without anything there gives itself.
-  return hit?.shadowRoot && hit.getRootNode() === root ? innermostAt(point, hit.shadowRoot) : hit;
+  if (!hit?.shadowRoot) return hit;
+  if (hit.getRootNode() === root) return innermostAt(point, hit.shadowRoot);
+  // One without anything there gives itself, and so does one whose own text is there.
+  const text = [...hit.childNodes].find((it) => it instanceof Text && it.assignedSlot && it.data.trim());
+  return (text as Text | undefined)?.assignedSlot ?? hit;
 }
 
 /** A styled checkbox lies under its label, which passes the click on, but for that on a link or another field in it. */
@@ -79,13 +78,21 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
   if (!(hit instanceof Element)) return false;
   const shown = shownPartOf(element);
   return (
-    (shown.matches("label") ? element : shown).contains(hit) ||
+    holds(shown.matches("label") ? element : shown, hit) ||
     // Through the field, where buttons stand beside it.
     (element.matches("input[readonly]") && hit === element.parentElement) ||
     showsChoiceOf(element, hit) ||
-    hit.closest<HTMLLabelElement>("label, a[href], button, input, select, textarea")?.control === element
+    isDrawnOver(element, hit) ||
+    (closestShown(hit, "label, a[href], button, input, select, textarea") as HTMLLabelElement | null)?.control ===
+      element
   );
 }
+
+/** Some pages draw their box right behind the real one, and over it. */
+const isDrawnOver = (box: Element, hit: Element) =>
+  box.matches("[type=checkbox], [type=radio]") &&
+  box.nextElementSibling?.contains(hit) &&
+  getComputedStyle(box).opacity === "0";
 
 /** Libraries lay the field of a choice below the text that shows it, which stands beside the field or the box around that. */
 function showsChoiceOf(field: Element, hit: Element): boolean {

@@ -1,14 +1,18 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
+import { closestShown, findAll, holdersOf } from "#shared/shownTree.page.ts";
+import { FRAME } from "./pageScriptTerms.ts";
+import { focusedElement } from "./whoTyped.page.ts";
 
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox", "option"];
 export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
 /** Of lists that a page draws itself. The roles of their options may stand in a copy for screen readers. */
 const DRAWN_OPTIONS =
   "[role=menuitemcheckbox], [role=listitem][tabindex], div:is([aria-selected], [aria-disabled]):not([role], :has(a, button, input, select, textarea, [role]))";
-const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}`;
+const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}, ${FRAME}`;
 /** They may save at once what is ticked. */
 const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
-export const CHOICES = `${TICKED}, [role=option], select`;
+export const OPTION = "[role=option], div[aria-selected]:not([role])";
+export const CHOICES = `${TICKED}, ${OPTION}, select`;
 /** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
@@ -22,8 +26,9 @@ export const OPENS_LIST = ":is([role=combobox], [aria-haspopup=true], [aria-hasp
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
-  const controls = [...document.querySelectorAll(`${CONTROLS}, body [contenteditable]`)];
-  return controls.filter((element) => (element.matches(CONTROLS) || isEditor(element)) && element.checkVisibility());
+  return findAll(`${CONTROLS}, body, [contenteditable]`).filter(
+    (element) => (element.matches(CONTROLS) || isEditor(element)) && element.checkVisibility(),
+  );
 }
 
 /**
@@ -34,7 +39,10 @@ export function showsHand(element: Element): boolean {
   const { parentElement: around } = element;
   if (!around || !hasHand(element)) return false;
   const isPlain = (it: Element) =>
-    !it.querySelector(CONTROLS) && !it.closest(`${CONTROLS}, label`) && it.textContent.trim() !== "";
+    !it.querySelector(CONTROLS) &&
+    !it.shadowRoot &&
+    !closestShown(it, `${CONTROLS}, label`) &&
+    it.textContent.trim() !== "";
   const first = around.matches(ROWS) && [...around.children].find((it) => isPlain(it) || it.querySelector("a[href]"));
   // Many a row has its hand on each cell. So has a week of a calendar, but no word.
   const isRow = first && hasHand(first) && (hasHand(around) || /\p{L}/u.test(around.textContent));
@@ -49,22 +57,32 @@ const hasHand = (element: Element) => getComputedStyle(element).cursor === "poin
  * it is the one in which that was opened.
  */
 export function dialogInFront(): Element | undefined {
-  const opener = document.querySelector(`${OPENS_LIST}[aria-expanded=true]`);
-  const dialog = (opener ?? document.activeElement)?.closest(DIALOG) ?? undefined;
   const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
-  return opener ? dialog : (dialog ?? [...document.querySelectorAll(MODAL)].findLast(isOpen));
+  // Not an entry that opens a further list. Some keep theirs, marked as open, once all are closed.
+  const opener = findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`).find(isOpen);
+  const dialog = closestShown(opener ?? focusedElement(), DIALOG) ?? undefined;
+  return opener ? dialog : (dialog ?? findAll(MODAL).findLast(isOpen));
 }
 
 /** And can't be used before that closes. What comes after it, such as its own lists, lies over it. */
 export const isBehind = (element: Element, dialog: Element | undefined) =>
   dialog !== undefined &&
-  (element.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 &&
-  (dialog.matches(MODAL) || element.closest(KEPT_FROM_USE) !== null);
+  comesBefore(element, dialog) &&
+  (dialog.matches(MODAL) || closestShown(element, KEPT_FROM_USE) !== null);
+
+/** In the source. Either may stand in a component. */
+function comesBefore(element: Element, other: Element): boolean {
+  const others = holdersOf(other);
+  const pairs = holdersOf(element).map((it, level) => [it, others[level]] as const);
+  const [own, its] = pairs.find(([it, beside]) => it !== beside) ?? [];
+  return own && its ? (own.compareDocumentPosition(its) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 : false;
+}
 
 /** What a click there uses, such as the button around an icon. */
-export const controlOf = (element: Element) => element.closest(INTERACTIVE) ?? element;
+export const controlOf = (element: Element) => closestShown(element, INTERACTIVE) ?? element;
 
-/** A field for a text with paragraphs, as a whole. A page that can be edited everywhere is none. */
+/** A field for a text with paragraphs, as a whole. It may be all of a frame. A page that can be edited everywhere is none. */
 export function isEditor(element: Element): element is HTMLElement {
-  return element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable;
+  if (!(element instanceof HTMLElement && element.isContentEditable)) return false;
+  return element === document.body ? parent !== window : !element.parentElement?.isContentEditable;
 }

@@ -1,3 +1,4 @@
+import { isElement, isText } from "#shared/shownTree.page.ts";
 import type { Change } from "./pageAnswers.ts";
 
 const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
@@ -69,9 +70,12 @@ function lettersIn(editor: Element): Letter[] {
   /** Also of an empty line, which holds a mere break. */
   let hasContent = false;
   let end: Letter["place"] = [editor, 0];
+  /** The last letter is a blank that isn't shown if the line ends here. To delete it would take the letter before it. */
+  let hasBlank = false;
   const endLine = () => {
+    if (hasBlank) end = letters.pop()?.place ?? end;
     if (hasContent) letters.push({ letter: "\n", place: end });
-    hasContent = false;
+    hasContent = hasBlank = false;
   };
   const read = (element: Element) => {
     const { display, userSelect, whiteSpaceCollapse } = getComputedStyle(element);
@@ -83,15 +87,16 @@ function lettersIn(editor: Element): Letter[] {
     const [parts, blank] =
       whiteSpaceCollapse === "collapse" ? [/[ \t\n]+|[^\u200b\ufeff]/gu, " "] : [/[^\u200b\ufeff]/gu, "$&"];
     for (const [at, node] of element.childNodes.entries()) {
-      if (node instanceof HTMLBRElement) {
+      if (node.nodeName === "BR") {
         if (!hasContent) end = [element, at];
         hasContent = true;
         endLine();
-      } else if (node instanceof Element) read(node);
+      } else if (isElement(node)) read(node);
       // What stands between two paragraphs of the source isn't shown.
-      else if (node instanceof Text && (hasContent || /[^ \t\n]/.test(node.data))) {
+      else if (isText(node) && (hasContent || /[^ \t\n]/.test(node.data))) {
         for (const { 0: part, index } of node.data.matchAll(parts)) {
           letters.push({ letter: part.replace(/[ \t\n]+/, blank), place: [node, index] });
+          hasBlank = blank === " " && /[ \t\n]/.test(part);
         }
         end = [node, node.data.length];
         hasContent = true;

@@ -1,3 +1,4 @@
+import { childrenOf, closestShown, holds, isElement, isText } from "#shared/shownTree.page.ts";
 import { isEditor } from "./controlsOnPage.page.ts";
 import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
@@ -11,33 +12,41 @@ export function nameOf(element: Element): string {
   const isField = element.matches(FIELDS) || isEditor(element);
   const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
   const text = isField ? "" : textOf(element, "name");
-  const name = givenNameOf(element) || text || labelTextOf(element) || hintOf(element);
-  return (name || (isField ? looseLabelOf(element) : iconOf(element)) || content).slice(0, MAX_NAME_LENGTH);
+  // Many a hint only says "Please choose".
+  const label = givenNameOf(element) || text || labelTextOf(element) || (isField ? looseLabelOf(element) : "");
+  return (label || hintOf(element) || (isField ? "" : iconOf(element)) || content).slice(0, MAX_NAME_LENGTH);
 }
 
 /** By which it is known again, also once something else is typed or chosen in it. */
 export function labelOf(element: Element): string {
   const isButton = element instanceof HTMLInputElement && BUTTON_TYPES.includes(element.type);
   const isField = element.matches(FIELDS) || (element instanceof HTMLElement && element.isContentEditable);
-  const text = isField ? "" : element.textContent?.replace(/\s+/g, " ").trim();
+  const text = isField ? "" : textIn(element).replace(/\s+/g, " ").trim();
   return givenNameOf(element) || text || hintOf(element) || (isButton ? element.value : "");
+}
+
+/** As `textContent`, but a component's button also has what that was given to show. */
+function textIn(node: Node): string {
+  if (!isElement(node)) return isText(node) ? node.data : "";
+  return node.getRootNode() instanceof ShadowRoot ? childrenOf(node).map(textIn).join("") : node.textContent;
 }
 
 function givenNameOf(element: Element): string {
   const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
   // A choice that a page draws itself often names itself, too, for what is chosen.
   const labels = ids.flatMap((id) =>
-    id === element.id ? [] : (document.getElementById(id)?.textContent?.trim() ?? []),
+    id === element.id ? [] : ((element.getRootNode() as Document).getElementById(id)?.textContent?.trim() ?? []),
   );
   return element.getAttribute("aria-label") || labels.join(" ");
 }
 
 /** What stands in its labels, apart from the control itself. */
 function labelTextOf(element: Element): string {
-  const labels = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
-  const parts = labels.flatMap((label) => [...label.childNodes]).filter((part) => !part.contains(element));
-  const text = parts.map(({ textContent }) => textContent ?? "").join(" ");
-  return text.replace(/\s+/g, " ").trim();
+  const own = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
+  const labels = (own.length > 0 ? own : [closestShown(element, "label")]).filter((it) => it instanceof Element);
+  const parts = labels.flatMap(childrenOf).filter((part) => !(isElement(part) && holds(part, element)));
+  const text = parts.map(textIn).join(" ").replace(/\s+/g, " ").trim();
+  return text || labels.map(({ ariaLabel }) => ariaLabel ?? "").join(" ");
 }
 
 /** Many labels only stand beside their field. */
@@ -58,4 +67,9 @@ function iconOf(button: Element): string {
   return title || named || Array.from(words, ([, word]) => word).join(" ");
 }
 
-const hintOf = (element: Element) => element.getAttribute("placeholder") || element.getAttribute("alt") || "";
+const hintOf = (element: Element) =>
+  element.getAttribute("placeholder") ||
+  element.getAttribute("alt") ||
+  // An editor may be all of a frame.
+  (element === document.body && frameElement?.getAttribute("title")) ||
+  "";

@@ -44,7 +44,7 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
   // Through the setter of the element's type: a framework that put its own on the element would miss the change.
   if (field instanceof HTMLSelectElement && field.multiple) {
     // As a look tells them. An option's own name may have a comma.
-    const isOne = [...field.options].some(({ label }) => label === text.trim());
+    const isOne = [...field.options].some(({ label }) => inOneLine(label) === inOneLine(text));
     const chosen = (isOne ? [text] : text.split(",")).map((it) => optionFor(field, it, index));
     for (const option of field.options) option.selected = chosen.includes(option);
   } else if (field instanceof HTMLSelectElement) {
@@ -64,10 +64,7 @@ export function shownTextOf(field: Element): string {
 /** A price field may add its currency and "00", group the digits, and write a comma for the point. */
 export function isSameText(value: string, expected: string): boolean {
   const plain = (text: string) =>
-    text
-      .replace(/[\u200b\ufeff]/g, "")
-      .replace(/\s+/g, " ")
-      .trim()
+    inOneLine(text.replace(/[\u200b\ufeff]/g, ""))
       .replace(/(?<=\d)(?:[,'’ ]|\.(?=[\d.]+,\d+\D*$))(?=\d{3}(?!\d))/g, "")
       .replace(/(?<=\d),(?=\d\d?[ \p{Sc}]*$)/u, ".")
       .replace(/(?<=\d)(?:\.00|(\.\d)0)(?=[ \p{Sc}]*$)/u, "$1");
@@ -77,13 +74,16 @@ export function isSameText(value: string, expected: string): boolean {
   return [value, value.replace(/\p{Sc}/gu, ""), joined].some((held) => plain(held) === wanted);
 }
 
+/** Pages indent the lower options of a tree by blanks that don't break. */
+const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+
 function optionFor(select: HTMLSelectElement, text: string, index: number): HTMLOptionElement {
   const options = [...select.options].filter((option) => !option.matches(":disabled"));
-  const wanted = text.trim();
+  const wanted = inOneLine(text);
   const option =
-    options.find(({ label }) => label === wanted) ??
+    options.find(({ label }) => inOneLine(label) === wanted) ??
     options.find(({ value }) => value === wanted) ??
-    options.find(({ label }) => label.toLowerCase() === wanted.toLowerCase());
+    options.find(({ label }) => inOneLine(label).toLowerCase() === wanted.toLowerCase());
   if (option) return option;
   const labels = options.slice(0, MAX_NAMED_OPTIONS).map(({ label }) => JSON.stringify(label));
   throw refusal(

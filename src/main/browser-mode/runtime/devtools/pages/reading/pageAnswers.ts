@@ -10,8 +10,14 @@ export type Point = z.infer<typeof PointAnswer>;
 /** Only the user can choose a file, and a click opens the system's dialog. */
 const FileField = openRecord({ takesFile: z.literal(true) });
 
-export const SeenThingAnswer = z.union([FileField, SeenThing]);
+/** Where the point lies in the frame there. */
+const inFrame = PointAnswer.optional();
+export const SeenThingAnswer = z.union([FileField, SeenThing.extend({ inFrame })]);
 export type SeenThingAnswer = z.infer<typeof SeenThingAnswer>;
+
+/** Of a press: the address to which a link leads. */
+export const HereAnswer = openRecord({ url: z.string().optional(), inFrame, hasKeyboard: z.boolean().optional() });
+export type HereAnswer = z.infer<typeof HereAnswer>;
 
 /** The letters of an editor, from one up to another, that give way to a text. */
 const Change = openRecord({ from: z.number(), to: z.number(), text: z.string() });

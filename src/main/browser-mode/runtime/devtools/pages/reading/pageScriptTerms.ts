@@ -1,8 +1,12 @@
-import type { Change, FieldContent, Point, PreparedField, SeenThingAnswer } from "./pageAnswers.ts";
+import type { Change, FieldContent, HereAnswer, Point, PreparedField, SeenThingAnswer } from "./pageAnswers.ts";
 
 // What the main process and the scripts that it runs in store pages agree on.
 
 export const ELEMENT_INDEX_ATTRIBUTE = "data-bm-idx";
+export { NUMBERS_OF_PAGE } from "@korvane/protocol";
+/** A page within the page. */
+export const FRAME = "iframe, frame";
+export const UNREAD = "not read; a picture shows it";
 
 /** Which page an address stands for. A plain fragment is a place in it; other fragments name pages of their own. */
 export const pageAddressOf = (url: string) => url.replace(/#(?![!/]).*$/, "");
@@ -16,6 +20,13 @@ export interface MousePress extends Point {
   type: string;
   button: string;
   clickCount: number;
+  /** The page around a frame has it. */
+  hasKeyboard?: boolean;
+}
+
+export interface Screen {
+  top: number;
+  bottom: number;
 }
 
 export interface PageActions {
@@ -27,13 +38,22 @@ export interface PageActions {
   /** The one that the agent has filled in. */
   leaveField(): void;
   /** A new tab would take the keyboard from whoever types elsewhere. Gives the address of a link to one. */
-  openHere(point: Point, isFilledIn: boolean): string | undefined;
+  openHere(point: Point, isFilledIn: boolean): HereAnswer;
   /** Fails where `recognise` does, as do the next two and `prepareField`. */
   describeTarget(
     target: (SeenPoint | { elementIndex: number; isPress: boolean }) & { beside?: string },
   ): SeenThingAnswer;
   /** A point at which a click reaches it. */
   aimAtElement(index: number): Promise<Point>;
+  /** Fails where `recognise` does. */
+  findFrame(index: number): unknown;
+  /** Also one that has gone since the last look. */
+  seenElement(index: number): unknown;
+  middleOfWindow(): unknown;
+  /** Fails when it isn't what was aimed at. */
+  frameAt(point: Point): unknown;
+  /** Of all that are on show. */
+  shownFrame(place: number): unknown;
   aimAtPoint(point: SeenPoint): void;
   /** From then on, a press that would reach something else than was aimed at is kept from the page. */
   guardPress(): void;
@@ -50,12 +70,14 @@ export interface PageActions {
   /** In the editor that was prepared. */
   selectChange(change: Change): Promise<void>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  /** Gives how many pixels of the screen one of the page's takes. */
-  markCapturing(isCapturing: boolean, isWholePage: boolean): number;
+  /** Gives how many pixels of the screen one of the page's takes, and how many frames are on show. */
+  markCapturing(isCapturing: boolean, isWholePage: boolean): { pixelRatio: number; frames: number };
+  /** Gives how many frames are on show. */
+  notePicture(isWholePage: boolean): number;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
-  /** Whether anything has moved. */
-  scrollByScreen(direction: 1 | -1): boolean;
+  /** Whether anything has moved. Nothing, when a frame in the middle may. */
+  scrollByScreen(direction: 1 | -1): boolean | undefined;
   /** Those that hide a part of what they hold. */
   findCuttingBoxes(): unknown;
   /** Which of them the page scrolls itself. */

@@ -1,3 +1,4 @@
+import { isElement, isText } from "#shared/shownTree.page.ts";
 import { type PageReading, readPage, textsIn, wordsOf } from "./readPage.page.ts";
 
 const MAX_LENGTH = 500;
@@ -34,8 +35,8 @@ function watch(seen: WeakSet<Node>): Passing {
   const come = new Map<Element, string>();
   const note = (news: Node[]) => {
     for (const it of news) {
-      const box = it instanceof Element ? it : it.parentElement;
-      const text = it instanceof Element ? wordsOf(readPage(it).texts) : it.textContent?.trim();
+      const box = isElement(it) ? it : it.parentElement;
+      const text = isElement(it) ? wordsOf(readPage(it).texts) : isText(it) && it.data.trim();
       // A text may also go into the page's styles.
       if (box?.checkVisibility() && text && come.size < MOST) come.set(box, text);
     }

@@ -1,4 +1,4 @@
-import { childrenOf } from "#shared/shownTree.page.ts";
+import { childrenOf, isElement, isText } from "#shared/shownTree.page.ts";
 import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { withoutMarks } from "./PageText.page.ts";
 
@@ -25,6 +25,8 @@ export interface ReadText {
 const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button";
 export const TICK = "✓";
 const SAID = ["placeholder", "title", "alt", "aria-label"];
+/** Bootstrap moves it, as the page loads or the pointer comes. */
+const TIPS = ["title", "data-original-title", "data-bs-original-title"];
 
 export function readPage(root: Element | null = document.body): PageReading {
   const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map() };
@@ -43,6 +45,7 @@ export function boxOf(element: Element, { boxes }: PageReading): DOMRect {
   return box;
 }
 
+export const tipOf = (element: Element) => TIPS.map((name) => element.getAttribute(name)).find(Boolean);
 export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join(" ");
 
 function readInto(reading: PageReading, element: Element, isParentShown: boolean): void {
@@ -56,11 +59,11 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
   };
   const span = { from: reading.texts.length, to: 0 };
   reading.spans.set(element, span);
-  for (const name of SAID) add(element.getAttribute(name), element, name);
+  for (const name of SAID) add(name === "title" ? tipOf(element) : element.getAttribute(name), element, name);
   add(contentOf(element), element, "value");
   for (const node of childrenOf(element)) {
-    if (node instanceof Element) readInto(reading, node, isShown);
-    else if (node instanceof Text) add(node.data, node);
+    if (isElement(node)) readInto(reading, node, isShown);
+    else if (isText(node)) add(node.data, node);
   }
   span.to = reading.texts.length;
 }
@@ -69,7 +72,7 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
 export function isEmpty(box: Element, reading: PageReading): boolean {
   const { from, to } = reading.spans.get(box) ?? { from: 0, to: 0 };
   if (from < to || (box.matches(THINGS) && box.checkVisibility({ visibilityProperty: true }))) return false;
-  return childrenOf(box).every((node) => !(node instanceof Element) || isEmpty(node, reading));
+  return childrenOf(box).every((node) => !isElement(node) || isEmpty(node, reading));
 }
 
 export function contentOf(field: Element): string | undefined {

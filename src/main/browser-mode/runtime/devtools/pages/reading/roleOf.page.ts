@@ -1,6 +1,6 @@
-import { isEditor } from "./controlsOnPage.page.ts";
+import { isEditor, OPTION } from "./controlsOnPage.page.ts";
 import { ROLES_WITHOUT_TEXT } from "./fieldValues.page.ts";
-import { pageAddressOf } from "./pageScriptTerms.ts";
+import { FRAME, pageAddressOf } from "./pageScriptTerms.ts";
 
 /** What libraries read there makes of a link a button, such as one that deletes what its address shows. */
 const ACTS = "[data-method], [data-turbo-method], [data-confirm], [data-turbo-confirm]";
@@ -9,13 +9,14 @@ const ROLE_BY_TAG: Record<string, string> = { a: "link", input: "textbox", texta
 export function roleOf(element: Element): string {
   const tag = element.tagName.toLowerCase();
   const { type = "" } = element as Partial<HTMLInputElement>;
+  if (element.matches(FRAME)) return "iframe";
   const role =
     element.getAttribute("role") ||
     ROLES_WITHOUT_TEXT[type] ||
     ROLE_BY_TAG[tag] ||
-    (isEditor(element) ? "textbox" : tag);
-  // Many libraries call a link a button that looks like one.
-  const isLink = role === "link" || (role === "button" && element instanceof HTMLAnchorElement);
+    (isEditor(element) ? "textbox" : element.matches(OPTION) ? "option" : tag);
+  // Many libraries call a link a button that looks like one, or by its place in a menu.
+  const isLink = role === "link" || (/^(button|menuitem)$/.test(role) && element instanceof HTMLAnchorElement);
   return isLink ? (leadsToPage(element) ? "link" : "button") : role;
 }
 

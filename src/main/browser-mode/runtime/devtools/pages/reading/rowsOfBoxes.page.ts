@@ -1,5 +1,5 @@
 import { CELLS, ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, childrenOf, closestShown } from "#shared/shownTree.page.ts";
+import { ancestorsOf, childrenOf, closestShown, isElement } from "#shared/shownTree.page.ts";
 import { areApart, isBeside } from "./PageText.page.ts";
 import { boxOf, isEmpty, type PageReading, textsIn } from "./readPage.page.ts";
 
@@ -25,7 +25,7 @@ export function rowsOfBoxes(reading: PageReading): Element[][] {
 /** Side by side or below each other. What has no box of its own, such as a slot, shows those in it. */
 function boxesIn(element: Element, reading: PageReading): Element[] {
   return childrenOf(element).flatMap((it) => {
-    if (!(it instanceof Element && reading.spans.has(it))) return [];
+    if (!(isElement(it) && reading.spans.has(it))) return [];
     return it.checkVisibility() ? it : boxesIn(it, reading);
   });
 }

@@ -2,13 +2,23 @@ import { parentOf } from "#shared/shownTree.page.ts";
 import { innermostAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
+import type { Screen } from "./pageScriptTerms.ts";
 
 type Direction = 1 | -1;
 
 const CUTTING = Symbol.for("korvane.cuttingBoxes");
+const SCREEN = Symbol.for("korvane.screen");
 const WHEEL_BOXES = Symbol.for("korvane.wheelBoxes");
 
-const middleOfWindow = () => innermostAt({ x: innerWidth / 2, y: innerHeight / 2 });
+/** What is on show of a frame, which may be taller than the window of the page around it. */
+export const noteScreen = (screen: Screen | undefined) => Reflect.set(document, SCREEN, screen);
+
+export function screenNow(): Screen {
+  const { top, bottom }: Screen = Reflect.get(document, SCREEN) ?? { top: 0, bottom: innerHeight };
+  return { top: Math.max(top, 0), bottom: Math.min(bottom, innerHeight) };
+}
+
+export const middleOfWindow = () => innermostAt({ x: innerWidth / 2, y: innerHeight / 2 });
 
 /** The list that has the focus, or the dialog in front, unless it leaves the page to be used, as a calendar beside its field. */
 function boxInFront(): Element | null | undefined {

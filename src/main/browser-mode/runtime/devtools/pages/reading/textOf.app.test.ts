@@ -36,11 +36,11 @@ test("a page's text has what is written and chosen in its fields, but no passwor
   await ask("browser_click", { elementIndex: seen.elements.at(-1).index, beside: "7.50 ___ 1010" });
 });
 
-test("a page's text says that it leaves out what stands in a frame", async () => {
+test("a page's text has what stands in a frame that is on show", async () => {
   const { ask } = await onForm(
     `<p>Orders</p><iframe title="Reviews" srcdoc="Good"></iframe><iframe style="width: 1px; height: 1px; border: 0"></iframe>`,
   );
-  expect(await ask("browser_get_text")).toBe("Orders\n[Reviews: not read; a picture shows it]");
+  expect(await ask("browser_get_text")).toBe("Orders\nGood");
 });
 
 test("a page's text keeps plain rows apart, and what stands in a row beside its cells", async () => {
@@ -159,8 +159,8 @@ test("each of the buttons that a component is given, and shows in another order,
   const row = (index: number) => `<p>Order ${index}: <slot name="${index}"></slot></p>`;
   const { ask } = await onForm(component(buttons.join(""), row(2) + row(1)));
   const { text } = Object(await ask("browser_snapshot"));
-  expect(text).toBe("Order 2: @[1 Refund]\nOrder 1: @[0 Refund]");
-  await ask("browser_click", { elementIndex: 1, beside: "Order 2" });
+  expect(text).toBe("Order 2: @[0 Refund]\nOrder 1: @[1 Refund]");
+  await ask("browser_click", { elementIndex: 0, beside: "Order 2" });
   expect(Object(await ask("browser_snapshot")).title).toBe("2");
 });
 
@@ -312,10 +312,13 @@ test.each([
 test("a button is asked about in its own words, a box by its label, a choice without one by what is chosen", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
     <label><input type="checkbox"> Gift wrap</label><select><option>10 a page<option>50 a page</select>
-    <button><i class="fa-solid fa-trash"></i></button><p><label>Price</label><input value="12"></p>`);
+    <button><i class="fa-solid fa-trash"></i></button><p><label>Price</label><input placeholder="Please fill in"></p>
+    <label aria-label="This row"><input type="checkbox"><!--v-if--></label>`);
   await ask("browser_snapshot");
-  const names = [0, 1, 2, 3, 4].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
-  const told = ["Delete account", "Gift wrap", "10 a page", "solid trash", "Price"].map((name) => ({ name }));
+  const names = [0, 1, 2, 3, 4, 5].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  const told = ["Delete account", "Gift wrap", "10 a page", "solid trash", "Price", "This row"].map((name) => ({
+    name,
+  }));
   expect(await Promise.all(names)).toMatchObject(told);
 });
 

@@ -1,9 +1,10 @@
-import { childrenOf } from "#shared/shownTree.page.ts";
+import { childrenOf, isElement, isText } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { VALUE_FIELD } from "./fieldValues.page.ts";
 import { type Cell, PageText, type Place } from "./PageText.page.ts";
+import { FRAME, UNREAD } from "./pageScriptTerms.ts";
 import { boxOf, contentOf, type PageReading, readPage, TICK } from "./readPage.page.ts";
-import { canComeIn, liesBeside } from "./scrolling.page.ts";
+import { canComeIn, liesBeside, screenNow } from "./scrolling.page.ts";
 import { tablesOf } from "./tableRows.page.ts";
 
 /** Of one text on the screen. The page's text has it whole. */
@@ -37,8 +38,15 @@ interface Part {
  * What a person reads, line by line, with each of the controls in its place as "@[index text]". The browser's own `innerText`
  * makes 1349 of $13 and raised cents, tells an old price like the new one, tears rows apart, and leaves out what fields hold.
  */
-export function textOf(root: Element, view: View, reading = readPage(root), controls: Element[] = []): string {
-  const indexes = new Map(controls.map((control, index) => [control, index]));
+export function textOf(
+  root: Element,
+  view: View,
+  reading = readPage(root),
+  controls: Element[] = [],
+  first = 0,
+): string {
+  if (document.contentType === "application/pdf") return "[a PDF: not read; a picture shows it]";
+  const indexes = new Map(controls.map((control, index) => [control, first + index]));
   const { cells, partsOf } = tablesOf(reading);
   const page = new PageText();
 
@@ -70,7 +78,7 @@ export function textOf(root: Element, view: View, reading = readPage(root), cont
     const parts = (row[0] === element ? row : []).flatMap(childrenOf).flatMap((node) => partOf(node, reading) ?? []);
     if (row.length > 1) parts.sort((one, other) => leftOf(one) - leftOf(other));
     for (const { node, boxes } of asTheyLie(parts)) {
-      if (node instanceof Text) {
+      if (isText(node)) {
         const isCollapsed = style.whiteSpaceCollapse === "collapse";
         write(isCollapsed ? node.data.replace(/\s+/g, " ") : node.data, { boxes, text: node });
       } else read(node, boxes, { block, cell, isStruck, isHidden });
@@ -87,14 +95,13 @@ export function startOf(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length)}… [${text.length - length} more characters]` : text;
 }
 
-const FRAME = "iframe, frame";
 let range: Range | undefined;
 
 /** Nothing, when it isn't shown. */
 function partOf(node: Node, reading: PageReading): Part | undefined {
-  if (node instanceof Element) return reading.spans.has(node) ? { node, boxes: [boxOf(node, reading)] } : undefined;
-  const start = node instanceof Text ? node.data.search(/\S/) : -1;
-  if (!(node instanceof Text) || start < 0) return undefined;
+  if (isElement(node)) return reading.spans.has(node) ? { node, boxes: [boxOf(node, reading)] } : undefined;
+  const start = isText(node) ? node.data.search(/\S/) : -1;
+  if (!isText(node) || start < 0) return undefined;
   // The browser keeps each one up to date, so one for every text would slow the page down.
   range ??= document.createRange();
   range.setStart(node, start);
@@ -108,7 +115,8 @@ function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, 
   const last = texts[(spans.get(element)?.to ?? 0) - 1];
   const said = last?.source === element && /title|alt|label/.test(last.kind ?? "") ? last.text : "";
   if (view === "name") return said;
-  if (element.matches(FRAME)) return `[${said || "a frame"}: not read; a picture shows it]`;
+  // What it shows takes the place of its number.
+  if (element.matches(FRAME)) return isMarked ? "" : `[${said || "a frame"}: ${UNREAD}]`;
   if (isMarked || !element.matches(VALUE_FIELD)) return contentOf(element) || said;
   // Component libraries keep a choice's code in an unseen field beside its name.
   if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return "";
@@ -137,7 +145,7 @@ function liesAbove(part: Part, other: Part | undefined): boolean {
   return start.left < above.right && above.left < start.right && positionOf(part) === positionOf(other);
 }
 
-const positionOf = ({ node }: Part) => (node instanceof Element ? getComputedStyle(node).position : "static");
+const positionOf = ({ node }: Part) => (isElement(node) ? getComputedStyle(node).position : "static");
 const leftOf = ({ boxes }: Part) => boxes[0]?.left ?? 0;
 
 /** Whoever reads the whole page can unfold or scroll to what is in it. What is only for screen readers is there once more. */
@@ -152,6 +160,7 @@ function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, 
 
 /** A wide table is read as a whole, but not a drawer that is closed. */
 function isNearScreen(box: DOMRect, block: DOMRect, element: Element): boolean {
-  const isFar = box.bottom <= -innerHeight || block.top >= innerHeight || box.top >= 2 * innerHeight;
+  const { top, bottom } = screenNow();
+  const isFar = box.bottom <= 2 * top - bottom || block.top >= bottom || box.top >= 2 * bottom - top;
   return !isFar && (!liesBeside(box) || canComeIn(element, box));
 }

@@ -22,7 +22,7 @@ export function followTyping(): Typing {
   const noteOthers = (event: Event) => {
     if (!event.isTrusted || !(event instanceof InputEvent) || typing.isAgents) return;
     typing.hasPersonTyped = true;
-    typing.unread.add(event.target);
+    typing.unread.add(event.composedPath()[0] ?? null);
   };
   addEventListener("input", noteOthers, { capture: true });
   // Not before they go on: what the agent has opened, such as a menu, would close as it loses the focus.
@@ -40,11 +40,12 @@ export function followTyping(): Typing {
 export function takeFocusOver(): void {
   const typing = followTyping();
   typing.isAgents = true;
-  typing.goBack ??= wayBackTo(personHasTyped() ? innermostFocus(document) : null);
+  typing.goBack ??= wayBackTo(personHasTyped() ? focusedElement() : null);
 }
 
-function innermostFocus({ activeElement }: DocumentOrShadowRoot): HTMLElement | null {
-  return activeElement?.shadowRoot ? innermostFocus(activeElement.shadowRoot) : (activeElement as HTMLElement | null);
+/** Also within a component. */
+export function focusedElement({ activeElement }: DocumentOrShadowRoot = document): HTMLElement | null {
+  return activeElement?.shadowRoot ? focusedElement(activeElement.shadowRoot) : (activeElement as HTMLElement | null);
 }
 
 function wayBackTo(field: HTMLElement | null): () => void {
@@ -52,7 +53,7 @@ function wayBackTo(field: HTMLElement | null): () => void {
   const selection = field?.isContentEditable ? getSelection() : null;
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   return () => {
-    const focused = innermostFocus(document);
+    const focused = focusedElement();
     if (focused === field) return;
     // Whoever scrolls by the space bar would press the agent's button again.
     if (!document.queryCommandEnabled("insertText")) focused?.blur();

@@ -1,6 +1,6 @@
 import type { SeenThing } from "@korvane/protocol";
-import { ancestorsOf } from "#shared/shownTree.page.ts";
-import { reaches } from "../reading/aiming.page.ts";
+import { ancestorsOf, closestShown } from "#shared/shownTree.page.ts";
+import { innermostAt, reaches } from "../reading/aiming.page.ts";
 import { CHOICES, controlOf, LEADS_ON, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
@@ -46,6 +46,7 @@ export class LastLook {
   constructor(
     elements: Element[],
     private readonly reading = readPage(),
+    private readonly first = 0,
   ) {
     this.elements = seenAmong(elements);
     followTyping().unread.clear();
@@ -60,9 +61,14 @@ export class LastLook {
     this.picture = { url: location.href, isWholePage, reading };
   }
 
+  /** A frame that is like another may have taken its place, and has other numbers. */
+  seen(index: number): Seen | undefined {
+    return this.elements[index - this.first];
+  }
+
   /** What was seen under this index. */
   find(index: number, isPress: boolean): Element {
-    const seen = this.elements[index];
+    const seen = this.seen(index);
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     requirePage(this.url, "snapshot");
     // A text in a wrong field does harm only once a button is pressed. What is chosen, as a status, may be saved at once.
@@ -80,7 +86,7 @@ export class LastLook {
         "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
       );
     }
-    const element = document.elementFromPoint(x, y);
+    const element = innermostAt({ x, y });
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
     // While a menu is open, many pages let no press through to anything else. One there closes it.
     if (element === document.documentElement) {
@@ -117,7 +123,9 @@ export class LastLook {
     const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
     const [about = seen] = opener ? seenAmong([opener]) : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
-    const headings = dialog ? [dialog] : headingsAbove(about.element);
+    // While a list has one row, the box in it that tells one control from its like may be all that is known of that.
+    const line = closestShown(about.element, "[role=row], tr:not(:has(table))") ?? [];
+    const headings = [line, dialog ?? headingsAbove(about.element)].flat();
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
     const title = dialog || !about.row ? document.querySelectorAll("h1") : [];
     const beside = wordsBeside(about, readPage(), headings, [...title]);
@@ -156,7 +164,7 @@ export class LastLook {
     const { element } = found.seen;
     const now = element.getBoundingClientRect();
     const point = { x: x + now.x - pressedAt.x, y: y + now.y - pressedAt.y };
-    return reaches(document.elementFromPoint(point.x, point.y), element) ? point : { x, y };
+    return reaches(innermostAt(point), element) ? point : { x, y };
   }
 
   private recognise(meant: Meant): Element {

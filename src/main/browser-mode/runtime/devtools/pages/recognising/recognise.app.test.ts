@@ -666,12 +666,12 @@ test("what only opens or shows something says so, and what is for searching, but
     await onForm(`<nav><button>Next page</button></nav><button aria-haspopup="menu">More</button>
     <button aria-expanded="false">Details</button><input type="search"><button>Delete</button><button aria-haspopup="false">Ship</button>
     <details><summary>Address <button>Edit</button></summary></details><p><a role="button" href="/orders/17">#17</a>
-    <a role="button" href="/orders/17" data-method="delete">Delete</a></p>`);
+    <a role="button" href="/orders/17" data-method="delete">Delete</a></p><a role="menuitem" href="/orders">Orders</a>`);
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
-  const shown = [0, 1, 2, 3, 4, 5, 6, 7, 8].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
+  const shown = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
   const nothing = Array(3).fill(undefined);
-  expect(await Promise.all(shown)).toEqual(["page", "part", "part", "search", ...nothing, "page", undefined]);
+  expect(await Promise.all(shown)).toEqual(["page", "part", "part", "search", ...nothing, "page", undefined, "page"]);
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
@@ -694,4 +694,26 @@ test("an entry of a menu is told with the row in which that was opened", async (
   await ask("browser_snapshot");
   const told = await ask("browser_snapshot", { elementIndex: 2, isPress: true });
   expect(told).toEqual({ name: "Refund…", beside: "#18 Orders" });
+});
+
+test("one of several switches is told with its row, though that is the only one", async () => {
+  const [on, fresh] = ["On", "New"].map((name) => `<p>${name} <button role="switch"></button></p>`);
+  const { ask } = await onForm(`<table><tr><td>Mug<td>${on}${fresh}</table>`);
+  await ask("browser_snapshot");
+  const told = await ask("browser_snapshot", { elementIndex: 0, isPress: true });
+  expect(told).toMatchObject({ beside: "On Mug New" });
+});
+
+test("a button keeps its name when its tooltip takes the title over, as the pointer comes", async () => {
+  const row = (who: string) =>
+    `<tr><td>${who}</td><td><button title="Delete"><svg width="9" height="9"></svg></button>`;
+  const { ask, evaluate } = await onForm(`<button title="Save"><svg width="9" height="9"></svg></button>
+    <table>${row("Mia")}${row("Tom")}</table><script>did = []; for (const button of document.querySelectorAll("button")) {
+      const { title } = button;
+      button.onmouseenter = () => (button.title = "", title === "Save" && button.setAttribute("aria-label", title));
+      button.onclick = () => did.push(title + (button.closest("tr")?.textContent ?? ""));
+    }</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["Save", "DeleteTom"]);
 });

@@ -1,7 +1,8 @@
+import { holds } from "#shared/shownTree.page.ts";
 import { controlOf, controlsOnPage, DIALOG } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
-import { type PageReading, type ReadText, readPage, TICK, textsIn, wordsOf } from "../reading/readPage.page.ts";
+import { type PageReading, type ReadText, readPage, TICK, textsIn, tipOf, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
 import { type Seen, seenAmong, textsAround, wordsBeside, wordsUnderHeading } from "./seenControls.page.ts";
@@ -49,7 +50,9 @@ export function recognise(meant: Meant, look: Look): Seen {
   const refuse = (reason: string) =>
     refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   const label = labelOf(controlOf((found ?? seen).element));
-  if (label !== seen.label && !says(label, names)) throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
+  const wasTip = textsIn(controlOf(seen.element), meant.before ?? now).some((it) => isTip(it) && it.text === label);
+  const isSame = label === seen.label || wasTip || says(label, names);
+  if (!isSame) throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
   if (found) return found;
   const words = seen.row ? wordsBeside(seen, now) : wordsUnderHeading(seen, now);
   throw refuse(`now stands beside ${JSON.stringify(words.slice(0, MOST_TOLD))}`);
@@ -63,7 +66,9 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   // Below its row, a total or a button may count what is chosen.
   const startOf = (it: Element) => before.spans.get(it)?.from ?? 0;
   const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
-  const known = textsAround({ ...seen, titles }, before).flatMap((it) => filledIn.get(it) ?? it);
+  const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
+    hasLostTip(it, seen.element) ? [] : (filledIn.get(it) ?? it),
+  );
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
     // There may be more, as under the pointer.
@@ -93,6 +98,12 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const mayHaveMoved = !isThere || (!isShared && namedThen.includes(seen));
   return mayHaveMoved && found.length === 1 ? found[0] : undefined;
 }
+
+/** While the pointer is there, many pages take a tooltip's text away, or make a label of it. */
+const hasLostTip = (text: ReadText, element: Element) =>
+  isTip(text) && !tipOf(text.source) && (holds(text.source, element) || holds(element, text.source));
+
+const isTip = (text: ReadText): text is ReadText & { source: Element } => text.kind === "title";
 
 const controlsNamed = (label: string) => controlsOnPage().filter((it) => labelOf(it) === label);
 

@@ -1,5 +1,5 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, childrenOf, parentOf } from "#shared/shownTree.page.ts";
+import { ancestorsOf, childrenOf, holdersOf, isElement, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf } from "../reading/elementNames.page.ts";
 import { type PageReading, textsIn, wordsOf } from "../reading/readPage.page.ts";
@@ -60,8 +60,7 @@ export function wordsUnderHeading({ element }: Seen, { texts, spans }: PageReadi
   return wordsOf(above === undefined ? texts : texts.slice(above, next));
 }
 
-const partsOf = (element: Element | null) =>
-  element ? childrenOf(element).filter((node): node is Element => node instanceof Element) : [];
+const partsOf = (element: Element | null) => (element ? childrenOf(element).filter(isElement) : []);
 
 function rowOf(control: Element, namesakes: Element[], counts: ReadonlyMap<Element, number>) {
   const path = [control, ...ancestorsOf(control)];
@@ -104,10 +103,11 @@ const hasOneCell = (row: Element) =>
 /** Those under which it stands, the nearest first. */
 export function headingsAbove(control: Element): Element[] {
   const found: Element[] = [];
+  const [holder] = holdersOf(control);
   for (const heading of [...document.querySelectorAll(HEADINGS)].reverse()) {
-    const isAbove = heading.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING;
+    const isAbove = heading.compareDocumentPosition(holder) & Node.DOCUMENT_POSITION_FOLLOWING;
     const isOuter = found.every((inner) => levelOf(heading) < levelOf(inner));
-    if (isAbove && isOuter && partOf(heading)?.contains(control)) found.push(heading);
+    if (isAbove && isOuter && partOf(heading)?.contains(holder)) found.push(heading);
   }
   return found;
 }
