@@ -341,6 +341,7 @@ export const PLAYED_SERVICES: PlayedService[] = [
     name: "Ollama with Gemma",
     rules: [wantsTurns(400, (words) => said(words))],
     say(reply, answer) {
+      reply.event({ system_fingerprint: "fp_ollama", choices: [] });
       // The thoughts stand in the text, their marks cut anywhere, and the arguments are an object.
       for (const piece of ["<th", `ink>${answer.thought ?? ""}</thi`, `nk>\n\n${answer.text ?? ""}`]) {
         reply.delta({ content: piece });

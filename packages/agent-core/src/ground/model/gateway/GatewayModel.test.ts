@@ -373,7 +373,11 @@ test("a call that comes as text isn't an answer, and a text that tells of one is
     '{"name": "read", "arguments": {"path": "a.txt"}}',
     '```json\n{"name": "read", "parameters": {}}\n```',
   ];
-  const answers = ["A call begins with `<tool_call>`.", '{"name": "Anna", "orders": 3}', "[Tools] 3 calls came."];
+  const answers = [
+    "A call begins with `<tool_call>`.",
+    '{"name": "Anna", "orders": 3}',
+    "[Tool calls](https://a.example) are counted there.",
+  ];
   const { window } = await agentAsking(
     [...written.flatMap((text) => [`${text}${" secret words".repeat(20)}`, "Done."]), ...answers].map(
       (text) => (reply) => reply.say(text),

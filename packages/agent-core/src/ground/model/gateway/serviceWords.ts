@@ -40,7 +40,7 @@ export const COMPLAINTS = {
  * maker's own, or as the JSON with which the answer begins.
  */
 export const WRITTEN_CALL =
-  /DSML|[<[]\W?(minimax:)?tool.?call|<(function=|invoke )|^\s*(`{3}\w*\s*)?\{\s*"name":\s*"[^"]+",\s*"(arguments|parameters)":/i;
+  /DSML|<[|｜]?(minimax:)?tool.?call|\[TOOL_CALL|<(function=|invoke )|^\s*(`{3}\w*\s*)?\{\s*"name":\s*"[^"]+",\s*"(arguments|parameters)":/;
 
 /** Why an answer has ended. Any other word is that of a failure. */
 export const ENDINGS = {
