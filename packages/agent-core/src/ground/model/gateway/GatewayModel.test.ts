@@ -299,6 +299,15 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("content_filter: PROHIBITED_CONTENT")],
   ["CONTEXT_OVERFLOW", 2, endingAs("model_context_window_exceeded")],
   ["CONTEXT_OVERFLOW", 2, endingAs("model_length")],
+  // Of LM Studio, within a good status.
+  [
+    "CONTEXT_OVERFLOW",
+    2,
+    (reply) => {
+      reply.event({ error: { message: "Cannot truncate prompt with n_keep (5008) >= n_ctx (4096)" } });
+      reply.response.end();
+    },
+  ],
   [
     "CONTEXT_OVERFLOW",
     2,

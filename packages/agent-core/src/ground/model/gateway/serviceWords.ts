@@ -4,7 +4,7 @@
  */
 export const COMPLAINTS = {
   tooLong:
-    /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
+    /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len|n_ctx/i,
   /** Alibaba's words for a minute's share are those of others for an empty account. */
   minuteIsFull: /#token-limit|allocated quota exceeded/i,
   noCredit:
