@@ -100,7 +100,10 @@ test("after a restart the tools are known without a process, which starts when n
 
   const { use, act, statusOf } = await mcpAgent({ home: first.home });
   expect((await use("tool_search", { query: "STOCK" })).data.items).toMatchObject([{ name: STOCK[0] }]);
-  expect((await use("tool_search", { query: "库存" })).data.services).toContain("Shop");
+  expect((await use("tool_search", { query: "stocks" })).data.items).toMatchObject([{ name: STOCK[0] }]);
+  // Nobody must think that there is no such service.
+  const elsewhere = { total: 0, items: expect.arrayContaining([expect.objectContaining({ name: STOCK[0] })]) };
+  expect((await use("tool_search", { query: "库存" })).data).toMatchObject(elsewhere);
   expect((await use("tool_get", { toolNames: [STOCK[0], "mcp:shop#other"] })).data).toMatchObject({
     tools: { [STOCK[0]]: { inputSchema: { required: ["sku"] } } },
     notFound: ["mcp:shop#other"],
@@ -284,7 +287,7 @@ test("every way to a new command or environment is asked about, and nothing else
   };
   expect(await isAsked("update", { name: "My shop" })).toBe(false);
   expect(await isAsked("set_enabled", {})).toBe(false);
-  expect((await use("tool_search", { query: "stock" })).data.items).toEqual([]);
+  expect((await use("tool_search", { query: "stock" })).data.total).toBe(0);
   expect((await act(...STOCK)).errorText).toMatch(/^MCP_SERVER_DISABLED/);
   expect(await isAsked("set_enabled", { enabled: "true" })).toBe(true);
   expect(await isAsked("update", { transport: { ...transport, args: [SAMPLE, "--other"] } })).toBe(true);

@@ -32,12 +32,10 @@ const ENDINGS = new Map(
 
 /** They need approval: whether a tool only reads is the server's own claim. */
 export function mcpRemoteTools(server: McpServer, connections: McpConnections): RemoteTool[] {
-  const service = quotable(startOf(server.name, 80));
   return (server.catalog?.tools ?? []).map((tool) => ({
     name: remoteNameOf(server, tool),
-    service,
     // Two shops' servers may have the same tools, and their keys hold only plain letters.
-    description: `“${service}”: ${tool.description}`,
+    description: `“${quotable(startOf(server.name, 80))}”: ${tool.description}`,
     parameters: tool.inputSchema,
     isHidden: !server.enabled,
     prepare(given, scope) {
