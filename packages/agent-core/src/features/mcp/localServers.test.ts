@@ -202,6 +202,13 @@ test("a secret among a command's arguments reaches only the command", async () =
   const longer = { ...transport, args: [...transport.args, `SHOP_TOKEN=${SECRET}`] };
   await setUp("update", { serverId, expectedConfigRevision: 1, transport: longer });
   expect(readFileSync(notes, "utf8")).toContain(`--api-key ${SECRET} SHOP_TOKEN=${SECRET}`);
+
+  // What nothing names as a secret is given as a variable. Some programs fill in the other kind by themselves.
+  const words = ["-s", `\${SHOP_SECRET}`, `Bearer \${SHOP_SECRET}`];
+  const named = { command: "sh", args: [...args.slice(0, 4), ...words], env: { SHOP_SECRET: SECRET } };
+  const imported = await setUp("import", { format: "cursor", config: { mcpServers: { named } } });
+  expect(imported.asked).toEqual([expect.stringMatching(/-s "\$\{SHOP_SECRET\}" "Bearer/), "SHOP_SECRET"]);
+  expect(readFileSync(notes, "utf8")).toContain(`-s ${SECRET} Bearer \${SHOP_SECRET}`);
   expect(everythingIn(home)).not.toContain(SECRET);
 });
 
@@ -264,7 +271,7 @@ test("a command that fails says why, without its secret", async () => {
   const shop = { command: process.execPath, args: ["-e", program] };
   const config = { mcpServers: { stock: { command: process.execPath, args: [SAMPLE] }, shop } };
   const load = () => setUp("import", { format: "cursor", config });
-  expect((await load()).errorText).toMatch(/stock: added, and works\nshop: .*Error: Set SHOP_KEY/s);
+  expect((await load()).errorText).toMatch(/\(shop: .*Error: Set SHOP_KEY/s);
   expect((await load()).errorText).toContain("Set SHOP_KEY");
   writeFileSync(key, "");
   expect(await load()).toMatchObject({ ok: true, data: { items: [{}, { status: "already_installed" }] } });
