@@ -271,7 +271,9 @@ test("a command that fails says why, without its secret", async () => {
   const shop = { command: process.execPath, args: ["-e", program] };
   const config = { mcpServers: { stock: { command: process.execPath, args: [SAMPLE] }, shop } };
   const load = () => setUp("import", { format: "cursor", config });
-  expect((await load()).errorText).toMatch(/\(shop: .*Error: Set SHOP_KEY/s);
+  const { errorText, data } = await load();
+  expect(errorText).toMatch(/\(shop: .*Error: Set SHOP_KEY/s);
+  expect((await setUp("status", { operationId: data.operation.operationId })).errorText).toBe(errorText);
   expect((await load()).errorText).toContain("Set SHOP_KEY");
   writeFileSync(key, "");
   expect(await load()).toMatchObject({ ok: true, data: { items: [{}, { status: "already_installed" }] } });

@@ -50,9 +50,10 @@ export class McpSetup {
 
   /** Nothing happens yet. */
   plan(input: Input): SetupStep {
-    const { action, serverId } = input;
+    const { action, serverId, operationId } = input;
     if (action === "preflight") return { carryOut: (signal) => this.#preflight(input.url ?? "", signal) };
-    if (action === "list" || action === "status") return { carryOut: async () => this.#look(input) };
+    if (action === "status" && operationId) return { carryOut: (signal) => this.#outcomeOf({ operationId }, signal) };
+    if (action === "list" || action === "status") return { carryOut: async () => ({ result: this.#look(input) }) };
     const earlier = this.parts.operations.retryOf(input);
     if (earlier) return { carryOut: (signal) => this.#outcomeOf(earlier.operation, signal) };
     if (action === "create" || (action === "configure" && !serverId)) return this.#create(input);
@@ -64,12 +65,10 @@ export class McpSetup {
     return { result: { status: "preflight", preflight: preflightReportOf(url, await inspect(url, signal)) } };
   }
 
-  #look({ action, operationId, serverId, page, pageSize }: Input): SetupOutcome {
-    const { servers, operations } = this.parts;
-    // The question has succeeded, however the operation went.
-    if (action === "status" && operationId) return { result: this.#resultOf(operations.require(operationId)) };
-    if (action === "status" && serverId) return { result: { status: "completed", server: servers.status(serverId) } };
-    return { result: { status: "list", ...servers.list({ page, pageSize }) } };
+  #look({ action, serverId, page, pageSize }: Input): McpServerSetupResult {
+    const { servers } = this.parts;
+    if (action === "status" && serverId) return { status: "completed", server: servers.status(serverId) };
+    return { status: "list", ...servers.list({ page, pageSize }) };
   }
 
   #create(input: Input): SetupStep {
