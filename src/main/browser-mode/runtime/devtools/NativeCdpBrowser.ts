@@ -327,9 +327,7 @@ export class NativeCdpBrowser {
   async screenshot(pageId: string, fullPage = false): Promise<string> {
     const { data } = await withPageSession(this.connection, pageId, async (sessionId) => {
       const run = (expression: string) => evaluateInSession(this.connection, sessionId, { expression });
-      const mark = await run(onceThereIsContent(pageActionScript("markCapturing", true, fullPage)));
-      const { pixelRatio, frames } = fieldsOf(mark);
-      await new FramedPage(this.connection, sessionId).notePicture(Number(frames), fullPage);
+      const pixelRatio = await run(onceThereIsContent(pageActionScript("markCapturing", true, fullPage)));
       const limit = { timeoutMs: SCREENSHOT_TIMEOUT_MS };
       const clip = await pictureClip(this.connection, sessionId, { pixelRatio, fullPage });
       const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage, clip };
