@@ -128,8 +128,12 @@ export class FramedPage {
     return this.at(index, async (page) => {
       if (!page.toPage) return typeInto(page, this.sessionId, index, order);
       // Whatever leads the page elsewhere takes its frames along.
-      await this.evaluate(this.connection, order.ruled(""));
-      return typeInto(page, this.sessionId, index, { ...order, ruled: (script) => script });
+      await this.evaluate(this.connection, order.ruled(pageActionScript("enterFrame")));
+      try {
+        return await typeInto(page, this.sessionId, index, { ...order, ruled: (script) => script });
+      } finally {
+        await this.evaluate(this.connection, pageActionScript("leaveFrame")).catch(() => {});
+      }
     });
   }
 

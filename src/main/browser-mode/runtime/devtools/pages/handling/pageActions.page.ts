@@ -150,6 +150,14 @@ export default {
     }
   },
 
+  enterFrame: takeFocusOver,
+
+  leaveFrame() {
+    const typing = followTyping();
+    typing.isAgents = false;
+    if (personHasTyped()) typing.goBack?.();
+  },
+
   async selectChange(change) {
     const { filled } = LastLook.latest ?? {};
     // An editor may still draw what came before, and set the cursor. Then it has to hear of this.
