@@ -136,6 +136,8 @@ describe("working a page", () => {
       ["button", "Go", {}],
       ["button", "Photo", { state: "only the user can choose a file" }],
       ["button", "n".repeat(120), {}],
+      ["button", "Add", {}],
+      ["button", "like 12", {}],
     ]);
   });
 
@@ -169,18 +171,19 @@ describe("working a page", () => {
 
   test("a snapshot tells a form's fields, and the one button that Enter would press", async () => {
     const pageId = await open(`<form><input aria-label="Other"></form><button>Outside</button><form id="search">
-      <input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
+      <button hidden>Enter</button><input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
       <button form="search">Far</button>`);
     const told = async () =>
       (await browser.snapshot(pageId)).elements
         .map(({ name, form, submits }) => [name, form, submits].join())
         .join(" ");
     expect(await told()).toBe("Other,0, Outside,, Words,Find, Clear,, Find,,Find Delete all,, Far,,");
-    await browser.evaluate(
-      pageId,
-      `document.body.innerHTML = '<form><input role="combobox" aria-expanded="true" aria-label="Category"></form><p role="option">Mugs</p>'`,
-    );
-    expect(await told()).toBe("Category,0, Mugs,0,");
+    for (const role of ["combobox", "button"]) {
+      const field = `<input role="${role}" aria-haspopup="listbox" aria-expanded="true" aria-label="Category">`;
+      const list = `<p role="option">Mugs</p><p role="menuitemcheckbox">Cups</p>`;
+      await browser.evaluate(pageId, `document.body.innerHTML = '<form>${field}</form>${list}'`);
+      expect(await told()).toBe("Category,0, Mugs,0, Cups,0,");
+    }
   });
 
   test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {

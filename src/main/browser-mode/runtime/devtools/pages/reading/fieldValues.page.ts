@@ -58,8 +58,8 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
 
 export function shownTextOf(field: Element): string {
   if (field instanceof HTMLSelectElement) return Array.from(field.selectedOptions, ({ label }) => label).join(", ");
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;
-  return editorLines(field);
+  // Also of the page around a frame, whose classes are others.
+  return field.matches("input, textarea") ? (field as HTMLInputElement).value : editorLines(field);
 }
 
 /** A price field may add its currency and "00", group the digits, and write a comma for the point. */
