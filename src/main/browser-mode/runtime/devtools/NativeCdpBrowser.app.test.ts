@@ -109,6 +109,8 @@ describe("working a page", () => {
   });
 
   test("a snapshot names what is on the screen, and never a password", async () => {
+    const icon = (name: string, text: string) =>
+      `<button><i role="img" aria-label="${name}" class="anticon anticon-${name}"></i>${text}</button>`;
     const pageId = await open(`<span id="label"> Labelled </span>
       <a href="/" aria-label="Home">x</a><a href="#" aria-label="Refund">x</a><a href="" aria-label="Ship">x</a>
       <div role="tab" aria-labelledby="label">x</div>
@@ -116,7 +118,7 @@ describe("working a page", () => {
       <label><input type="checkbox" checked> Gift wrap</label><div contenteditable aria-label="Notes"><p>Old</p></div>
       <div contenteditable aria-label="Details"><p><b>Oak</b></div>
       <input type="reset" value="Clear"><input type="image" alt="Go"><input type="file" aria-label="Photo">
-      <button>${"n".repeat(200)}</button>
+      <button>${"n".repeat(200)}</button>${icon("plus", " Add")}${icon("like", " 12")}
       <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
       <button style="visibility: hidden">x</button><button style="position: absolute; top: 5000px">x</button>`);
     const { elements, screensBelow } = await browser.snapshot(pageId);
