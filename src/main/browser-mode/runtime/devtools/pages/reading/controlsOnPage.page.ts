@@ -16,7 +16,10 @@ export const CHOICES = `${TICKED}, ${OPTION}, select`;
 /** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
-export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
+/** As component libraries call the box below a list with the numbers of its pages. */
+export const PAGES = "[class*=pagination i] :not(form *)";
+const OPENS_BY_BROWSER = "[popovertarget], [command=toggle-popover], [command=show-popover], [command=show-modal]";
+export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE}), ${OPENS_BY_BROWSER}`;
 export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 /** It says that nothing else can be used. Others hide all else from screen readers. */
 export const MODAL = "dialog:modal, [aria-modal=true]";
