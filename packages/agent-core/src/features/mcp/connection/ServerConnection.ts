@@ -78,6 +78,8 @@ export class ServerConnection {
       const limit = this.options.transport.kind === "stdio" ? COMMAND_START_LIMIT_MS : START_LIMIT_MS;
       await withTimeout(() => this.#client.connect(transport, { timeout: limit }), limit);
     } catch (error) {
+      // What it waits for, it has mostly said: a sign-in, say.
+      await this.#process?.close();
       throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
     }
     const lose = (cause: unknown) => onLost(this.#failure("MCP_CONNECTION_UNAVAILABLE", cause));
