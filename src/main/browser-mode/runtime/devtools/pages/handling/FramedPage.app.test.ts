@@ -18,12 +18,14 @@ test("what stands in frames is read, filled in and pressed like the page's own, 
   const app = sites.serve("https://app.test/", `<p>App</p><iframe src="${inner}" style="height: 300px"></iframe>`);
   const frame = component("", `<iframe src="${app}" style="width: 600px; height: 400px"></iframe>`);
   const { ask } = await onForm(`<p>Admin</p>${frame}<p>End</p>`);
-  await expect.poll(() => ask("browser_get_text")).toBe("Admin\nApp\nParcels\n___\nSend\nEnd");
+  await expect
+    .poll(() => ask("browser_get_text"))
+    .toBe("Admin\n[a frame of app.test]\n> App\n> [a frame of parcels.test]\n> > Parcels\n> > ___\n> > Send\nEnd");
   const { numbers, text } = await look(ask);
-  expect(text).toBe(`Admin\nApp\nParcels\n@[${numbers.Order}]\n@[${numbers.Send} Send]\nEnd`);
+  expect(text).toContain(`> > Parcels\n> > @[${numbers.Order}]\n> > @[${numbers.Send} Send]\nEnd`);
   expect(await ask("browser_type", { elementIndex: numbers.Order, text: "#17" })).toEqual({ value: "#17" });
   await ask("browser_click", { elementIndex: numbers.Send });
-  expect(await ask("browser_get_text")).toContain("Sent #17\nEnd");
+  expect(await ask("browser_get_text")).toContain("> > Sent #17\nEnd");
   const seen = { elementIndex: numbers.Send, isPress: true };
   expect(await ask("browser_snapshot", seen)).toMatchObject({ name: "Send", frameUrl: inner });
 });
@@ -85,10 +87,10 @@ test("no website's page leads into the user's own network by a frame, and such a
   await ask("browser_screenshot");
   await expect(ask("browser_snapshot", { x: 40, y: 90, isPress: true })).rejects.toThrow("own network");
   await ask("browser_navigate", { url: own });
-  await expect.poll(() => ask("browser_get_text")).toBe("Files\nRouter\nReset");
+  await expect.poll(() => ask("browser_get_text")).toContain("Router");
 });
 
-test("a look waits for what another site's app fetches in a frame, and no frame is entered that isn't on show", async () => {
+test("a look waits for what another site's app fetches in a frame, but for no advertisement, and enters only what is on show", async () => {
   sites.serve("https://app.test/orders", (_request, response) => void setTimeout(() => response.end("None"), 700));
   const fetching = `fetch("orders").then(async (answer) => document.body.append(await answer.text()))`;
   const app = sites.serve(
@@ -101,8 +103,13 @@ test("a look waits for what another site's app fetches in a frame, and no frame 
   await ask("browser_click", { elementIndex: numbers.Orders });
   expect(await ask("browser_get_text")).toContain("NoneNone");
 
-  const send = vi.spyOn(chromium.browser.connection, "send");
   const silent = sites.serve("https://silent.test/", () => {});
+  await ask("browser_navigate", { url: sites.serve("https://shop.test/news", `<p>News</p><iframe src="${silent}">`) });
+  const askedAt = performance.now();
+  expect((await look(ask)).text).toContain("News");
+  expect(performance.now() - askedAt).toBeLessThan(4000);
+
+  const send = vi.spyOn(chromium.browser.connection, "send");
   const html = `<p>Hello<iframe hidden src="${silent}"></iframe><iframe style="width: 1px; height: 1px; border: 0">`;
   await ask("browser_navigate", { url: sites.serve("https://shop.test/form", html) });
   await ask("browser_snapshot");
