@@ -7,6 +7,8 @@ import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 
 const KEPT_ERROR_OUTPUT = 20_000;
 const MOST_STRAY_LINES = 10_000;
+/** The places in its code that a program in JavaScript lists behind what is wrong. */
+const STACK_LINES = /^\s+at .*\n?/gm;
 
 /**
  * Runs "$@" beside a watcher that ends the whole process group, first by asking, once our end of descriptor 3 closes.
@@ -75,7 +77,7 @@ export class WatchedProcessTransport implements Transport {
     const child = this.#child;
     if (!child) return;
     this.#child = undefined;
-    this.lastWords ||= stripVTControlCharacters(this.#errorOutput).trim();
+    this.lastWords ||= stripVTControlCharacters(this.#errorOutput).replace(STACK_LINES, "").trim();
     for (const pipe of child.stdio) pipe?.destroy();
     this.onclose?.();
   }
