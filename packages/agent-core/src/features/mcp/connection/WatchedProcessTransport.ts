@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { once } from "node:events";
+import { stripVTControlCharacters } from "node:util";
 import { ReadBuffer, STDIO_DEFAULT_MAX_BUFFER_SIZE, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
@@ -26,7 +27,7 @@ export class WatchedProcessTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void;
   onerror?: (error: Error) => void;
   onclose?: () => void;
-  /** Once the process has ended: the end of its error output, which mostly says why. */
+  /** Once the process has ended: why, which the end of its error output mostly says. */
   lastWords = "";
   /** It was given up for a message longer than we read. */
   hasOverflowed = false;
@@ -55,8 +56,10 @@ export class WatchedProcessTransport implements Transport {
     // A pipe fails when the process has ended, which is told below.
     for (const pipe of child.stdio) pipe?.on("error", () => {});
     child.on("exit", () => child.stdio[3]?.destroy());
-    child.on("close", () => {
-      this.lastWords = errorOutput;
+    child.on("close", (code, signal) => {
+      // `npx` says nothing when a package can't be installed.
+      const silentEnd = `the command has ended with ${code ?? signal}, and gave no reason`;
+      this.lastWords ||= stripVTControlCharacters(errorOutput).trim() || silentEnd;
       void this.close();
     });
     await once(child, "spawn").catch((error: NodeJS.ErrnoException) => {
