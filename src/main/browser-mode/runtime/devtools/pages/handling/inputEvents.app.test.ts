@@ -456,7 +456,7 @@ test("whoever writes in the page goes on there while the agent writes in a frame
   const { elements } = Object(await ask("browser_snapshot"));
   await ask("browser_type", { elementIndex: elements.at(-1).index, text: "A pot" });
   await write("3");
-  expect(await ask("browser_get_text")).toBe("123 A pot");
+  expect(await ask("browser_get_text")).toBe("123\nA pot");
 });
 
 test.each([

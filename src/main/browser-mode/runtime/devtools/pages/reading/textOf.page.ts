@@ -69,7 +69,9 @@ export function textOf(
     };
 
     const index = indexes.get(element);
-    if (index !== undefined) page.write(MARK + index, { boxes: [shownPartOf(element).getBoundingClientRect()], cell });
+    // What stands in a frame has lines of its own.
+    const marked = () => (element.matches(FRAME) ? [] : [shownPartOf(element).getBoundingClientRect()]);
+    if (index !== undefined) page.write(MARK + index, { boxes: marked(), cell });
     write(ownTextOf(element, reading, view, index !== undefined), { boxes });
     if (element.localName === "br") page.endLine();
 
