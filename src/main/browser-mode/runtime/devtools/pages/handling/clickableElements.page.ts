@@ -155,7 +155,7 @@ function formOf(element: Element, opener: Element | undefined): Pick<ClickableEl
   if (!owner) return {};
   // Many have one that nobody sees, for the Enter key.
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS) && it.checkVisibility());
-  const form = (sender && nameOf(sender)) || String([...owner.ownerDocument.forms].indexOf(owner));
+  const form = (sender && nameOf(sender)) || String(findAll("form", owner.ownerDocument).indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};
 }
