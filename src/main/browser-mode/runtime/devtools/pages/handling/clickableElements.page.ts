@@ -1,13 +1,14 @@
 import type { ClickableElement, ElementState, PageSnapshot } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, findAll } from "#shared/shownTree.page.ts";
-import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
+import { ancestorsOf, findAll, holds, isText } from "#shared/shownTree.page.ts";
+import { freePointOf, innermostAt, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
 import {
   controlsOnPage,
   dialogInFront,
   isBehind,
   isEditor,
+  OPENS_LIST,
   OPTION,
   showsHand,
 } from "../reading/controlsOnPage.page.ts";
@@ -15,7 +16,7 @@ import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, FRAME, type Screen } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
-import { readPage } from "../reading/readPage.page.ts";
+import { type PageReading, readPage } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { canComeIn, liesBeside, noteScreen, screenNow, screensLeft } from "../reading/scrolling.page.ts";
 import { startOf, textOf } from "../reading/textOf.page.ts";
@@ -80,12 +81,23 @@ export default function snapshotClickableElements(first: number, screen?: Screen
     url: location.href,
     title: document.title,
     // A page that only begins has no body.
-    text: document.body ? textOf(document.body, "screen", reading, visible, first) : "",
+    text: document.body ? textOf(document.body, "screen", withoutCovered(reading, dialog), visible, first) : "",
     elements,
     screensBelow: screensLeft(1) || undefined,
     shownMeanwhile: shownMeanwhile || undefined,
     stillLoading: document.readyState === "loading" || undefined,
   };
+}
+
+/** Without what a dialog and its dark sheet lie over. A message may lie over both. */
+function withoutCovered(reading: PageReading, dialog: Element | undefined): PageReading {
+  if (!dialog) return reading;
+  const isCovered = (it: Element) =>
+    isBehind(it, dialog) &&
+    (!it.textContent.trim() || [...it.childNodes].some((node) => isText(node) && node.data.trim() !== "")) &&
+    !holds(it, dialog) &&
+    !holds(it, innermostAt(centreOf(it.getBoundingClientRect())) ?? dialog);
+  return { ...reading, spans: new Map([...reading.spans].filter(([it]) => !isCovered(it))) };
 }
 
 /** Many tables link each cell of a row to the same page. A picture that comes first there says less than the name behind it. */
@@ -145,12 +157,12 @@ function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
   if (!isButton && !isOption && !isEditor(element) && !element.matches("input, textarea, select")) return {};
   // The list of a form's field may hang anywhere on the page, and an editor may be all of a frame.
   const around = isOption
-    ? document.querySelector("[role=combobox][aria-expanded=true]")
+    ? document.querySelector(`${OPENS_LIST}[aria-expanded=true]`)
     : element === document.body && frameElement;
   const field = around || element;
   const owner = (field as Partial<HTMLInputElement>).form ?? field.closest("form");
   if (!owner) return {};
-  const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
+  const sender = [...owner.elements].find((it) => it.matches(SUBMITS) && it.checkVisibility());
   const form = (sender && nameOf(sender)) || String(findAll("form", owner.ownerDocument).indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};

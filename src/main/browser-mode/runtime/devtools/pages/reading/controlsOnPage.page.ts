@@ -12,11 +12,11 @@ const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}, ${FRAME}`;
 const FOCUSABLE = "[tabindex]:not([role])";
 /** They may save at once what is ticked. */
 const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
-export const OPTION = "[role=option], div[aria-selected]:not([role])";
+export const OPTION = "[role=option], [role=menuitemcheckbox], div[aria-selected]:not([role])";
 export const CHOICES = `${TICKED}, ${OPTION}, select`;
 /** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
-export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
+export const LEADS_ON = ":is(nav, [role=navigation], [class*=pagination]) :not(form *)";
 export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
 export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 /** Also a small one beside the button that asks. */

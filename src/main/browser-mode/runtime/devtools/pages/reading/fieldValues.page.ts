@@ -64,7 +64,8 @@ export function tickOf(element: Element): string {
 
 export function shownTextOf(field: Element): string {
   if (field instanceof HTMLSelectElement) return Array.from(field.selectedOptions, ({ label }) => label).join(", ");
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;
+  // Not told by its class: an editor's frame asks about a button of the page around it.
+  if (field.matches("input, textarea")) return (field as HTMLInputElement).value;
   return editorLines(field);
 }
 

@@ -49,6 +49,7 @@ export function textOf(
   const indexes = new Map(controls.map((control, index) => [control, first + index]));
   const { cells, partsOf } = tablesOf(reading);
   const page = new PageText();
+  const hasWords = reading.texts.some(({ source }) => isText(source));
 
   function read(element: Element, boxes: DOMRect[], around: Around) {
     const style = getComputedStyle(element);
@@ -70,7 +71,9 @@ export function textOf(
 
     const index = indexes.get(element);
     if (index !== undefined) page.write(MARK + index, { boxes: [shownPartOf(element).getBoundingClientRect()], cell });
-    write(ownTextOf(element, reading, view, index !== undefined), { boxes });
+    // Ant Design names each picture, also those beside words.
+    const isSaidTwice = view === "name" && hasWords && element.role === "img";
+    if (!isSaidTwice) write(ownTextOf(element, reading, view, index !== undefined), { boxes });
     if (element.localName === "br") page.endLine();
 
     // A row that goes on in other tables is read as a whole where it begins.

@@ -1,5 +1,5 @@
 import type { SeenThing } from "@korvane/protocol";
-import { ancestorsOf, closestShown } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown, holdersOf } from "#shared/shownTree.page.ts";
 import { innermostAt, reaches } from "../reading/aiming.page.ts";
 import { CHOICES, controlOf, LEADS_ON, OPENS_PART, OVERLAY, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
@@ -194,7 +194,9 @@ function shownBy(control: Element): SeenThing["shows"] {
   if (form && type === "submit") return undefined;
   // While one writes a letter, it may offer templates or names. A line that does so is for a search or a choice.
   if (control.matches("textarea, [contenteditable]")) return undefined;
-  if (control.matches(OPENS_PART) || role === "tab") return "part";
+  // A component's button may say so outside.
+  const opensPopover = holdersOf(control).some((it) => it.matches("[popovertarget]"));
+  if (control.matches(OPENS_PART) || opensPopover || role === "tab") return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
 
