@@ -27,7 +27,7 @@ export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;
 /** An AI gateway on this machine. What it answers is the test's to say. */
 export async function startModelServer(answer: (request: ModelRequest, reply: Reply) => unknown) {
   const http = createServer(async (incoming, response) => {
-    if (incoming.url === "/v1/models") return server.list(response);
+    if (incoming.method === "GET") return server.list(response, incoming.url);
     const body = Object(await json(incoming));
     const request = { messages: body.input, ...body, path: incoming.url, headers: incoming.headers };
     server.requests.push(request);
@@ -37,7 +37,7 @@ export async function startModelServer(answer: (request: ModelRequest, reply: Re
   const server = {
     address: `http://127.0.0.1:${(http.address() as AddressInfo).port}/v1`,
     requests: [] as ModelRequest[],
-    list: (response: ServerResponse): unknown =>
+    list: (response: ServerResponse, _path?: string): unknown =>
       response.end(JSON.stringify({ data: [{ id: "small" }, { id: "large" }] })),
     close: () => void http.close().closeAllConnections(),
   };

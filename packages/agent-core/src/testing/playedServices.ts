@@ -19,17 +19,21 @@ export interface PlayedService {
   say(reply: Reply, answer: PlayedAnswer, request: ModelRequest): void;
   tooLong: Refusal;
   noCredit: Refusal;
+  /** For a word that its filter dislikes, wherever in the talk it stands. */
+  filtered?: Refusal;
+  /** A call as its model sometimes writes it into the answer. */
+  writtenCall?: string;
 }
 
 const said = (message: string, more: object = {}) => ({ error: { message, ...more } });
 
 const isAssistant = ({ role }: WireMessage) => role === "assistant";
 
-/** Each answer with calls has to bring the model's thoughts along. An empty one counts as missing. */
+/** These answers have to bring the model's thoughts along. An empty one counts as missing. */
 const wantsThoughts =
-  (words: string): Rule =>
+  (words: string, isConcerned: (message: WireMessage) => unknown): Rule =>
   ({ messages }) => {
-    const place = messages.findIndex((message) => message.tool_calls && !Object(message).reasoning_content);
+    const place = messages.findIndex((message) => isConcerned(message) && !Object(message).reasoning_content);
     return place < 0 ? undefined : [400, said(`${words} ${place}`, { type: "invalid_request_error" })];
   };
 
@@ -58,6 +62,29 @@ const wantsSignatures: Rule = ({ messages }) => {
   return messages.slice(since).some((message) => message.tool_calls && !isSigned(message))
     ? [400, [{ error: { code: 400, message: words, status: "INVALID_ARGUMENT" } }]]
     : undefined;
+};
+
+/** There the signature is found by the call's own id. */
+const wantsSignedIds: Rule = ({ messages }) => {
+  const since = messages.findLastIndex(({ role }) => role === "user");
+  const isSigned = (message: WireMessage) =>
+    Object(message).reasoning_details?.some(({ id }: { id?: string }) => id === message.tool_calls?.[0]?.id);
+  const message = "Gemini models require OpenRouter reasoning details to be preserved. Missing a thought_signature";
+  return messages.slice(since).some((it) => it.tool_calls && !isSigned(it)) ? [400, said(message)] : undefined;
+};
+
+/** Its template shows the ids to the model, which answers nothing more once it sees others than its own. */
+const wantsKimiIds: Rule = ({ messages }) => {
+  const calls = messages.flatMap(({ tool_calls = [] }) => tool_calls);
+  const isStrange = calls.some(({ id, function: { name } }, place) => id !== `functions.${name}:${place}`);
+  return isStrange ? [400, said("Out of order: the ids of calls")] : undefined;
+};
+
+/** It thinks in every second turn. Without those thoughts it wouldn't refuse, but work worse. */
+const wantsMarkedThoughts: Rule = (request) => {
+  const { turn, hasResults } = playedTurnOf(request);
+  const isLost = turn % 2 === 0 && hasResults && !/<think>\\nHm\.\\n<\/think>/.test(JSON.stringify(request.messages));
+  return isLost ? [400, said("Out of order: an answer lacks its thoughts")] : undefined;
 };
 
 /** Its schemas know few keywords, and one type each. */
@@ -169,7 +196,11 @@ export const PLAYED_SERVICES: PlayedService[] = [
   {
     name: "DeepSeek",
     rules: [
-      wantsThoughts("The reasoning_content in the thinking mode must be passed back to the API. Message"),
+      wantsThoughts(
+        "The reasoning_content must be passed back with tool calls. Message",
+        ({ tool_calls }) => tool_calls,
+      ),
+      wantsThoughts("The reasoning_content in the thinking mode must be passed back to the API. Message", isAssistant),
       refusesPictures(
         400,
         said("Failed to deserialize the JSON body: messages[1]: unknown variant `image_url`, expected `text`"),
@@ -178,15 +209,55 @@ export const PLAYED_SERVICES: PlayedService[] = [
     say: plainly("reasoning_content"),
     tooLong: [400, said("This model's maximum context length is 131072 tokens. However, you requested 140000 tokens")],
     noCredit: [402, said("Insufficient Balance")],
+    filtered: [400, said("Content Exists Risk", { type: "invalid_request_error" })],
+    writtenCall: '<｜DSML｜tool_calls>\n<｜DSML｜invoke name="todo_write">',
   },
   {
     name: "Kimi",
     rules: [
-      wantsThoughts("thinking is enabled but reasoning_content is missing in assistant tool call message at index"),
+      wantsThoughts(
+        "thinking is enabled but reasoning_content is missing in assistant tool call message at index",
+        ({ tool_calls }) => tool_calls,
+      ),
     ],
     say: plainly("reasoning_content"),
     tooLong: [400, said("Invalid request: Your request exceeded model token limit: 262144 (requested: 270000)")],
     noCredit: [429, said("Your account is suspended", { type: "exceeded_current_quota_error" })],
+    filtered: [400, said("The request was rejected because it was considered high risk", { type: "content_filter" })],
+  },
+  {
+    name: "Kimi K2 on vLLM",
+    rules: [wantsKimiIds],
+    say: plainly("reasoning"),
+    tooLong: [400, said("This model's maximum context length is 131072 tokens. However, you requested 140000 tokens")],
+    noCredit: [402, {}],
+    writtenCall: "<|tool_calls_section_begin|><|tool_call_begin|>functions.todo_write:2",
+  },
+  {
+    name: "GLM",
+    rules: [],
+    say: plainly("reasoning_content"),
+    tooLong: [400, said("Prompt exceeds max length", { code: "1261" })],
+    noCredit: [429, said("余额不足或无可用资源包,请充值。", { code: "1113" })],
+    filtered: [400, said("系统检测到输入或生成内容可能包含不安全或敏感内容", { code: "1301" })],
+  },
+  {
+    name: "Doubao",
+    rules: [],
+    say: plainly("reasoning_content"),
+    tooLong: [400, said("Total tokens of image and text exceed max message tokens", { code: "InvalidParameter" })],
+    noCredit: [403, said("The request failed because your account has an overdue balance.", { type: "Forbidden" })],
+    filtered: [400, said("The request failed because the input text may contain sensitive information.")],
+  },
+  {
+    name: "MiniMax",
+    rules: [wantsMarkedThoughts],
+    say: (reply, { thought, ...answer }) =>
+      plainly()(reply, { ...answer, text: `<think>\n${thought ?? ""}\n</think>\n\n${answer.text ?? ""}` }),
+    tooLong: [400, said("invalid params, context window exceeds limit (2013)", { type: "bad_request_error" })],
+    noCredit: [500, said("insufficient balance (1008)", { type: "api_error" })],
+    filtered: [400, said("input new_sensitive (1026)", { type: "bad_request_error" })],
+    writtenCall: ']<]minimax[>[<tool_call>\n]<]minimax[>[<invoke name="todo_write">',
   },
   {
     name: "Gemini",
@@ -270,6 +341,7 @@ export const PLAYED_SERVICES: PlayedService[] = [
     name: "Ollama with Gemma",
     rules: [wantsTurns(400, (words) => said(words))],
     say(reply, answer) {
+      reply.event({ system_fingerprint: "fp_ollama", choices: [] });
       // The thoughts stand in the text, their marks cut anywhere, and the arguments are an object.
       for (const piece of ["<th", `ink>${answer.thought ?? ""}</thi`, `nk>\n\n${answer.text ?? ""}`]) {
         reply.delta({ content: piece });
@@ -293,6 +365,18 @@ export const PLAYED_SERVICES: PlayedService[] = [
     noCredit: [402, said("Insufficient credits. Add more using https://openrouter.ai/settings/credits", { code: 402 })],
   },
   {
+    name: "Gemini through OpenRouter",
+    rules: [wantsSignedIds],
+    say(reply, answer) {
+      const [call] = callsOf(answer);
+      const signature = { type: "reasoning.encrypted", data: "c2lnbmVk", id: call?.id, index: 0 };
+      if (call) reply.delta({ reasoning_details: [signature] });
+      plainly("reasoning")(reply, answer);
+    },
+    tooLong: [400, said("The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).")],
+    noCredit: [402, said("Insufficient credits. Add more using https://openrouter.ai/settings/credits", { code: 402 })],
+  },
+  {
     name: "Qwen",
     rules: [],
     say(reply, answer) {
@@ -306,6 +390,8 @@ export const PLAYED_SERVICES: PlayedService[] = [
     },
     tooLong: [400, said("<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 204800]")],
     noCredit: [400, said("Access denied, please make sure your account is in good standing.", { code: "Arrearage" })],
+    filtered: [400, said("Input data may contain inappropriate content.", { code: "data_inspection_failed" })],
+    writtenCall: "<tool_call>\n<function=todo_write>",
   },
   {
     name: "xAI",

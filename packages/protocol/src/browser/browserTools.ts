@@ -92,8 +92,12 @@ export const PageSnapshot = openRecord({
 });
 export type PageSnapshot = z.infer<typeof PageSnapshot>;
 
-/** No page can tell whose browser it is in. */
-export const BrowserSnapshot = PageSnapshot.extend({ storeName: z.string().optional() });
+/** No page can tell whose browser it is in, nor what becomes of a tab that it opens. */
+export const BrowserSnapshot = PageSnapshot.extend({
+  storeName: z.string().optional(),
+  /** Since the last one. It lies beside this tab. */
+  openedTab: z.literal(true).optional(),
+});
 
 /** What a click or a text would reach, as the user is told before allowing it. */
 export const SeenThing = openRecord({

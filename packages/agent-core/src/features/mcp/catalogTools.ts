@@ -1,15 +1,15 @@
 import { anyFields, nonBlankText, openRecord, positiveInteger, z } from "@korvane/protocol";
-import { sumBy, uniq } from "es-toolkit";
+import { sumBy, uniqBy } from "es-toolkit";
 import type { ToolRun } from "../../conversation/tools/Tool.ts";
 import { defineTool, type Tool, toolsFor } from "../../conversation/tools/Tool.ts";
 import { startOf } from "../../ground/model/messageText.ts";
 
 const SUMMARY_LENGTH = 200;
+/** Chinese has no spaces between words. */
+const WORDS = new Intl.Segmenter("zh", { granularity: "word" });
 
 /** A tool of another service, named SERVICE:PROVIDER#TOOL. There may be thousands, so the model has to look for them. */
 export interface RemoteTool extends Tool {
-  /** What the user calls it, where that isn't in the tool's name. Its tools are found by it, too. */
-  service?: string;
   /** It can't be used now. It isn't found, and a call of it says why. */
   isHidden?: boolean;
 }
@@ -33,17 +33,17 @@ export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]):
       args: openRecord({ query: z.string().default(""), limit: positiveInteger.max(100).default(20) }),
       prepare: ({ query, limit }, { run }) => ({
         async work() {
-          const found = bestMatches(offered(run), query);
-          const items = found
-            .slice(0, limit)
-            .map(({ name, description }) => ({ name, description: startOf(description, SUMMARY_LENGTH) }));
-          // So that nobody takes a word that isn't there for a service that isn't there.
-          const services = found.length === 0 && {
-            services: uniq(
-              remoteTools().flatMap((it) => (it.isHidden ? [] : (it.service ?? it.name.replace(/#.*/, "")))),
-            ),
-          };
-          return { ok: true, data: { items, total: found.length, ...services } };
+          const all = offered(run);
+          const found = bestMatches(all, query);
+          const total = found.length;
+          // Else a word that isn't there would be taken for a service that isn't there.
+          const shown = total > 0 ? found.slice(0, limit) : uniqBy(all, ({ name }) => name.replace(/#.*/, ""));
+          const items = shown.map(({ name, description }) => ({
+            name,
+            description: startOf(description, SUMMARY_LENGTH),
+          }));
+          const note = total === 0 && { note: "No tool has these words. Here is one of each service." };
+          return { ok: true, data: { items, total, ...note } };
         },
       }),
     }),
@@ -80,10 +80,12 @@ export function catalogTools(remoteTools: () => RemoteTool[], ownTools: Tool[]):
   ];
 }
 
-/** A word in the name counts for more than one in the description. No words find everything. */
+/** A word in the name counts for more than one in the description. "Messages" finds a message. No words find everything. */
 function bestMatches(tools: Tool[], query: string): Tool[] {
-  const words = query.toLowerCase().match(/\S+/g);
-  if (!words) return tools;
+  const words = [...WORDS.segment(query.toLowerCase())].flatMap(({ segment, isWordLike }) =>
+    isWordLike ? segment.replace(/\B(ies|s)$/, "") : [],
+  );
+  if (words.length === 0) return tools;
   const count = (text: string) => sumBy(words, (word) => Number(text.toLowerCase().includes(word)));
   return tools
     .map((tool) => ({ tool, score: 2 * count(tool.name) + count(tool.description) }))

@@ -100,7 +100,10 @@ test("after a restart the tools are known without a process, which starts when n
 
   const { use, act, statusOf } = await mcpAgent({ home: first.home });
   expect((await use("tool_search", { query: "STOCK" })).data.items).toMatchObject([{ name: STOCK[0] }]);
-  expect((await use("tool_search", { query: "库存" })).data.services).toContain("Shop");
+  expect((await use("tool_search", { query: "stocks" })).data.items).toMatchObject([{ name: STOCK[0] }]);
+  // Nobody must think that there is no such service.
+  const elsewhere = { total: 0, items: expect.arrayContaining([expect.objectContaining({ name: STOCK[0] })]) };
+  expect((await use("tool_search", { query: "库存" })).data).toMatchObject(elsewhere);
   expect((await use("tool_get", { toolNames: [STOCK[0], "mcp:shop#other"] })).data).toMatchObject({
     tools: { [STOCK[0]]: { inputSchema: { required: ["sku"] } } },
     notFound: ["mcp:shop#other"],
@@ -199,6 +202,13 @@ test("a secret among a command's arguments reaches only the command", async () =
   const longer = { ...transport, args: [...transport.args, `SHOP_TOKEN=${SECRET}`] };
   await setUp("update", { serverId, expectedConfigRevision: 1, transport: longer });
   expect(readFileSync(notes, "utf8")).toContain(`--api-key ${SECRET} SHOP_TOKEN=${SECRET}`);
+
+  // What nothing names as a secret is given as a variable. Some programs fill in the other kind by themselves.
+  const words = ["-s", `\${SHOP_SECRET}`, `Bearer \${SHOP_SECRET}`];
+  const named = { command: "sh", args: [...args.slice(0, 4), ...words], env: { SHOP_SECRET: SECRET } };
+  const imported = await setUp("import", { format: "cursor", config: { mcpServers: { named } } });
+  expect(imported.asked).toEqual([expect.stringMatching(/-s "\$\{SHOP_SECRET\}" "Bearer/), "SHOP_SECRET"]);
+  expect(readFileSync(notes, "utf8")).toContain(`-s ${SECRET} Bearer \${SHOP_SECRET}`);
   expect(everythingIn(home)).not.toContain(SECRET);
 });
 
@@ -261,7 +271,9 @@ test("a command that fails says why, without its secret", async () => {
   const shop = { command: process.execPath, args: ["-e", program] };
   const config = { mcpServers: { stock: { command: process.execPath, args: [SAMPLE] }, shop } };
   const load = () => setUp("import", { format: "cursor", config });
-  expect((await load()).errorText).toMatch(/stock: added, and works\nshop: .*Error: Set SHOP_KEY/s);
+  const { errorText, data } = await load();
+  expect(errorText).toMatch(/\(shop: .*Error: Set SHOP_KEY\s+Node.js \S+\)$/s);
+  expect((await setUp("status", { operationId: data.operation.operationId })).errorText).toBe(errorText);
   expect((await load()).errorText).toContain("Set SHOP_KEY");
   writeFileSync(key, "");
   expect(await load()).toMatchObject({ ok: true, data: { items: [{}, { status: "already_installed" }] } });
@@ -284,7 +296,7 @@ test("every way to a new command or environment is asked about, and nothing else
   };
   expect(await isAsked("update", { name: "My shop" })).toBe(false);
   expect(await isAsked("set_enabled", {})).toBe(false);
-  expect((await use("tool_search", { query: "stock" })).data.items).toEqual([]);
+  expect((await use("tool_search", { query: "stock" })).data.total).toBe(0);
   expect((await act(...STOCK)).errorText).toMatch(/^MCP_SERVER_DISABLED/);
   expect(await isAsked("set_enabled", { enabled: "true" })).toBe(true);
   expect(await isAsked("update", { transport: { ...transport, args: [SAMPLE, "--other"] } })).toBe(true);

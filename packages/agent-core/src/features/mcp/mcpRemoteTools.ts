@@ -32,12 +32,10 @@ const ENDINGS = new Map(
 
 /** They need approval: whether a tool only reads is the server's own claim. */
 export function mcpRemoteTools(server: McpServer, connections: McpConnections): RemoteTool[] {
-  const service = quotable(startOf(server.name, 80));
   return (server.catalog?.tools ?? []).map((tool) => ({
     name: remoteNameOf(server, tool),
-    service,
     // Two shops' servers may have the same tools, and their keys hold only plain letters.
-    description: `“${service}”: ${tool.description}`,
+    description: `“${quotable(startOf(server.name, 80))}”: ${tool.description}`,
     parameters: tool.inputSchema,
     isHidden: !server.enabled,
     prepare(given, scope) {
@@ -97,11 +95,13 @@ async function outputOf(
   const wholeText = content.flatMap(textsOf).join("\n");
   const text = pieceOf(wholeText, { length: KEPT_CHARACTERS }, () => "Ask the tool for less at once.");
   const fits = fitsIn(KEPT_CHARACTERS, structuredContent);
+  const record = fits ? structuredContent : undefined;
   const files = await saveFiles(content, scope);
   return {
     ok: !isError,
     data: {
-      ...(fits ? withoutRepetition(text, structuredContent) : { text }),
+      ...(!(record && isRepeatedIn(record, text)) && { text }),
+      ...(record && { structuredContent }),
       ...(files.length > 0 && { files }),
       ...(folder && { folder }),
     },
@@ -111,16 +111,16 @@ async function outputOf(
   };
 }
 
-/** Most servers say the same twice: as a record, and as a text for programs that know none. */
-function withoutRepetition(text: string, structuredContent: Record<string, unknown> | undefined) {
-  if (!structuredContent) return { text };
-  const values = Object.values(structuredContent);
-  const wholes = values.length === 1 ? [structuredContent, values[0]] : [structuredContent];
-  if (wholes.includes(text)) return { text };
+/** Most servers answer with a record and, for programs that know none, with the same as a text. */
+function isRepeatedIn(record: Record<string, unknown>, text: string): boolean {
+  const values = Object.values(record);
+  // What isn't a record itself is wrapped in one, as its only value.
+  const answers = values.length === 1 ? [record, values[0]] : [record];
   // Letter by letter: a long order number is right only in the text.
-  const isSaidTwice = wholes.some((it) => [0, 2].some((indent) => JSON.stringify(it, null, indent) === text));
-  return isSaidTwice ? { structuredContent } : { text, structuredContent };
+  return answers.some((answer) => answer === text || lettersOf(JSON.stringify(answer)) === lettersOf(text));
 }
+
+const lettersOf = (text: string) => text.replace(/\s/g, "");
 
 function textsOf(block: ContentBlock): string[] {
   if (block.type === "text") return [block.text];

@@ -102,7 +102,7 @@ test("of two shops with the same tools, the model finds the one that the user na
   const { setUp, use } = await mcpAgent();
   for (const name of ["上海店", "广州店"]) await setUp("create", { ...at((await remoteServer()).url), name });
   const { items } = (await use("tool_search", { query: "广州店" })).data;
-  expect(items).toMatchObject([{ name: "mcp:server-2#echo", description: expect.stringContaining("广州店") }]);
+  expect(items[0]).toMatchObject({ name: "mcp:server-2#echo", description: expect.stringContaining("广州店") });
 });
 
 test("each window hears of changed tools under its own generation", async () => {

@@ -37,7 +37,7 @@ export interface TurnModel {
 export interface Reading {
   tokens: number;
   limit: number;
-  limitKnownFrom: "nothing" | "its service" | "a refusal" | "a count that stood still";
+  limitKnownFrom: "nothing" | "its service" | "a refusal";
 }
 
 export interface ModelInput {

@@ -158,6 +158,8 @@ test("a caller works in its own tab behind the others, and hears when it has gon
   await ask("browser_click", { elementIndex: 1 }, own);
   const receipt = (await chromium.browser.listPages()).at(-1)?.pageId ?? "";
   await expect.poll(() => chromium.browser.evaluate(receipt, "document.visibilityState")).toBe("hidden");
+  const hasOpenedTab = async () => Object(await ask("browser_snapshot", {}, own)).openedTab;
+  expect([await hasOpenedTab(), await hasOpenedTab()]).toEqual([true, undefined]);
   // Whoever goes to another tab while a window of its own opens stays there.
   const popup = `void (onclick = () => void open("/label", "", "width=300,height=300"))`;
   await ask("browser_evaluate", { expression: popup }, own);
@@ -513,7 +515,7 @@ test.each([
 
 test.each(["a cancel", "the port's close"])("%s ends a wait, which is never answered", async (end) => {
   const { port, send, answersTo } = await onForm();
-  const looks = vi.spyOn(chromium.browser, "evaluate");
+  const looks = vi.spyOn(chromium.browser, "hasElement");
   onTestFinished(() => looks.mockRestore());
   const requestId = send("browser_wait", { elementIndex: 9, timeoutMs: 60_000 });
   await vi.waitUntil(() => looks.mock.lastCall, { timeout: 30_000 });

@@ -17,7 +17,6 @@ import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
-import { pageActionScript } from "../devtools/pages/handling/pageScripts.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
 import { isFilledIn, type PageStep } from "./PageNotes.ts";
 import { ToolPages } from "./ToolPages.ts";
@@ -180,16 +179,8 @@ const TYPES = { fetchesWithin: 700 };
 function clicking<Name extends "browser_click" | "browser_click_by_coordinates">(work: PageWork<Name>): ToolWork<Name> {
   return onPage<Name>(
     async (pageId, scope, act) => {
-      const { browser, pages } = scope;
-      const dialogs = await browser.dialogs.watch(pageId);
-      let hasOpened = false;
-      const stop = browser.onOpenedBy(pageId, () => {
-        hasOpened = true;
-      });
-      const done = await pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act))).finally(stop);
-      // Of a link it is told where that leads.
-      if (!hasOpened || done?.url) return done;
-      return { ...done, note: "this opened another tab, and you are still in yours" };
+      const dialogs = await scope.browser.dialogs.watch(pageId);
+      return scope.pages.keepInFront(() => dialogs.refuseFiles(() => work(pageId, scope, act)));
     },
     { ...PRESSES, aim: (params) => ({ ...params, isPress: true }) },
   );
@@ -219,7 +210,10 @@ const TOOLS: { [Name in PageTool]: ToolWork<Name> } = {
   [BROWSER_TOOLS.SNAPSHOT]: onPage(async (pageId, scope): Promise<BrowserResult<"browser_snapshot">> => {
     const { browser, manager, target, params } = scope;
     const seen = await lookAtTarget(pageId, scope, params);
-    return seen ?? { ...(await browser.snapshot(pageId)), storeName: manager.storeNameOf(target) };
+    if (seen) return seen;
+    const snapshot = await browser.snapshot(pageId);
+    const openedTab = browser.hasOpenedTabs(pageId) || undefined;
+    return { ...snapshot, openedTab, storeName: manager.storeNameOf(target) };
   }),
   [BROWSER_TOOLS.GET_TEXT]: onPage(readText),
   [BROWSER_TOOLS.GET_CLICKABLE_ELEMENTS]: onPage(
@@ -316,10 +310,9 @@ function readText(pageId: string, { browser, params }: ToolScope<"browser_get_te
 async function waitForElementIndex(pageId: string, { browser, params, signal }: ToolScope<"browser_wait">) {
   const { elementIndex: index, timeoutMs = WAIT_TIMEOUT_MS } = params;
   const deadline = performance.now() + timeoutMs;
-  const isPresent = `${pageActionScript("seenElement", index)}?.isConnected`;
   while (performance.now() < deadline) {
     throwIfCancelled(signal);
-    const found = await browser.evaluate(pageId, isPresent, undefined, index).catch((error) => {
+    const found = await browser.hasElement(pageId, index).catch((error) => {
       // A page between two documents can't answer yet. A browser that has gone never will.
       if (browser.isDisconnected()) throw error;
     });

@@ -15,7 +15,7 @@ import { summarizeError } from "#shared/logging/summarizeError.ts";
 import type { LogBrowserMode } from "../../../telemetry/log/BrowserConsoleLog.ts";
 import { CdpConnection, type CdpSocket } from "./connection/CdpConnection.ts";
 import { CdpError } from "./connection/CdpError.ts";
-import { type CdpFields, fieldsOf, readRecord, readRecords, requiredString } from "./connection/cdpFields.ts";
+import { type CdpFields, readRecord, readRecords, requiredString } from "./connection/cdpFields.ts";
 import { evaluateInSession } from "./connection/evaluateInSession.ts";
 import { bootstrapPluginAutofill } from "./extension/bootstrapPluginAutofill.ts";
 import { ExtensionIdentityWriter } from "./extension/ExtensionIdentityWriter.ts";
@@ -82,6 +82,8 @@ export class NativeCdpBrowser {
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
   private readonly pageOrder = new Set<string>();
+  /** Of the tabs that nobody has been told of, the pages that have opened them. */
+  private readonly openers = new Map<string, string>();
 
   static over(socket: CdpSocket, options: NativeCdpBrowserOptions): NativeCdpBrowser {
     const onListenerError = (error: unknown) =>
@@ -102,8 +104,12 @@ export class NativeCdpBrowser {
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
       if (page) this.pageOrder.add(page.targetId);
+      if (page?.openerId) this.openers.set(page.targetId, page.openerId);
     });
-    connection.onEvent("Target.targetDestroyed", ({ targetId }) => void this.pageOrder.delete(String(targetId)));
+    connection.onEvent("Target.targetDestroyed", ({ targetId }) => {
+      this.pageOrder.delete(String(targetId));
+      this.openers.delete(String(targetId));
+    });
   }
 
   /** Resolves when the browser answers. One that is starting takes commands before it can. */
@@ -148,8 +154,15 @@ export class NativeCdpBrowser {
   onOpenedBy(pageId: string, listener: (opened: string) => void): () => void {
     return this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       const page = readRecord(PageTarget, targetInfo);
-      if (page && fieldsOf(targetInfo).openerId === pageId) listener(page.targetId);
+      if (page?.openerId === pageId) listener(page.targetId);
     });
+  }
+
+  /** Whether that page has opened tabs since this was last asked. */
+  hasOpenedTabs(pageId: string): boolean {
+    const opened = [...this.openers].filter(([, openerId]) => openerId === pageId);
+    for (const [tab] of opened) this.openers.delete(tab);
+    return opened.length > 0;
   }
 
   /** In front, unless it is to open behind the present tab. */
@@ -219,16 +232,11 @@ export class NativeCdpBrowser {
     return readRecords(HistoryEntry, entries)[Number(currentIndex)];
   }
 
-  /**
-   * Runs as a user gesture, in the page itself or in the frame where that control stands. Gives false, and runs nothing, when
-   * `isCurrent` no longer holds once the page is reached.
-   */
-  evaluate(pageId: string, expression: string, isCurrent?: () => boolean, besideIndex = 0): Promise<unknown> {
+  /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
+  evaluate(pageId: string, expression: string, isCurrent?: () => boolean): Promise<unknown> {
     return withPageSession(this.connection, pageId, async (sessionId) => {
       if (isCurrent && !isCurrent()) return false;
-      return new FramedPage(this.connection, sessionId).at(besideIndex, (page) =>
-        evaluateInSession(page, sessionId, { expression, userGesture: true }),
-      );
+      return evaluateInSession(this.connection, sessionId, { expression, userGesture: true });
     });
   }
 
@@ -269,6 +277,11 @@ export class NativeCdpBrowser {
 
   private inFrames<Result>(pageId: string, work: (page: FramedPage) => Promise<Result>): Promise<Result> {
     return withPageSession(this.connection, pageId, (sessionId) => work(new FramedPage(this.connection, sessionId)));
+  }
+
+  /** Visible or not. */
+  hasElement(pageId: string, elementIndex: number): Promise<boolean> {
+    return this.inFrames(pageId, (page) => page.has(elementIndex));
   }
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
@@ -327,9 +340,7 @@ export class NativeCdpBrowser {
   async screenshot(pageId: string, fullPage = false): Promise<string> {
     const { data } = await withPageSession(this.connection, pageId, async (sessionId) => {
       const run = (expression: string) => evaluateInSession(this.connection, sessionId, { expression });
-      const mark = await run(onceThereIsContent(pageActionScript("markCapturing", true, fullPage)));
-      const { pixelRatio, frames } = fieldsOf(mark);
-      await new FramedPage(this.connection, sessionId).notePicture(Number(frames), fullPage);
+      const pixelRatio = await run(onceThereIsContent(pageActionScript("markCapturing", true, fullPage)));
       const limit = { timeoutMs: SCREENSHOT_TIMEOUT_MS };
       const clip = await pictureClip(this.connection, sessionId, { pixelRatio, fullPage });
       const params = { format: "jpeg", quality: SCREENSHOT_QUALITY, captureBeyondViewport: fullPage, clip };

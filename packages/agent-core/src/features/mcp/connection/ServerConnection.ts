@@ -34,14 +34,10 @@ const WITHOUT_WORD_ON_SESSION = [405, 429, 502, 503, 504];
 const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
-const DETAIL_LENGTH = 500;
-/** From its start: what is wrong stands there, as in a list of the arguments that the server refuses. */
-const CALL_ERROR_LENGTH = 2_000;
-/** What a program needs to show a window, to open the browser for a sign-in, and to get out through a proxy. */
+const DETAIL_LENGTH = 2_000;
+/** What a program needs to show a window, to open the browser for a sign-in (`xdg-open`), and to get out through a proxy. */
 const ALSO_INHERITED =
-  /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|LANG|LC_\w+|\w+_proxy|NODE_EXTRA_CA_CERTS)$/i;
-/** A program in JavaScript says what is wrong first, and then at length where. */
-const STACK_LINES = /^ +at .*:\d+:\d+\)?\n?/gm;
+  /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|KDE_SESSION_VERSION|LANG|LC_\w+|\w+_proxy|NODE_EXTRA_CA_CERTS)$/i;
 const RESULT_TOO_LONG = "The tool ran, but its result is too long to be read (over 10 MB). Ask for less at a time.";
 
 export interface ServerConnectionOptions extends Credentials {
@@ -81,6 +77,8 @@ export class ServerConnection {
       const limit = this.options.transport.kind === "stdio" ? COMMAND_START_LIMIT_MS : START_LIMIT_MS;
       await withTimeout(() => this.#client.connect(transport, { timeout: limit }), limit);
     } catch (error) {
+      // What it waits for, it has mostly said: a sign-in, say.
+      await this.#process?.close();
       throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
     }
     const lose = (cause: unknown) => onLost(this.#failure("MCP_CONNECTION_UNAVAILABLE", cause));
@@ -141,9 +139,7 @@ export class ServerConnection {
       signal.throwIfAborted();
       if (this.#process?.hasOverflowed) throw new Error(RESULT_TOO_LONG);
       if (error instanceof McpFailure) throw error;
-      if (error instanceof McpError && !this.options.signal.aborted) {
-        throw new Error(this.#masked(error.message).slice(0, CALL_ERROR_LENGTH));
-      }
+      if (error instanceof McpError && !this.options.signal.aborted) throw new Error(this.#detailOf(error.message));
       throw new UnansweredCall(this.#failure("MCP_CONNECTION_UNAVAILABLE", error));
     } finally {
       signal.removeEventListener("abort", cancel);
@@ -164,7 +160,9 @@ export class ServerConnection {
     const inherited: Record<string, string> = Object(pickBy(process.env, (_value, name) => ALSO_INHERITED.test(name)));
     const given = Object.fromEntries(bindings.map(({ name, value }) => [name, value]));
     const env = { ...getDefaultEnvironment(), ...inherited, ...given };
-    const command = { ...transport, env, cwd: resolve(workspace, transport.cwd ?? ".") };
+    // For a server that takes its secret only as an argument.
+    const args = transport.args.map((word) => bindings.find(({ name }) => word === `\${${name}}`)?.value ?? word);
+    const command = { ...transport, args, env, cwd: resolve(workspace, transport.cwd ?? ".") };
     // Windows has no process groups to watch. There a server ends when its input does.
     if (process.platform === "win32") return new StdioClientTransport({ ...command, stderr: "ignore" });
     this.#process = new WatchedProcessTransport(command);
@@ -175,9 +173,7 @@ export class ServerConnection {
     // The library keeps only the text of what an event stream's request has thrown.
     const known = [this.options.signal.reason, error, error instanceof SseError && this.#requests?.lastFailure];
     const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
-    const said =
-      this.#process?.lastWords.replace(STACK_LINES, "").trim() ||
-      (cause instanceof Error ? cause.message : String(cause));
+    const said = this.#process?.lastWords || (cause instanceof Error ? cause.message : String(cause));
     return known.find((it) => it instanceof McpFailure) ?? new McpFailure(code, this.#detailOf(said));
   }
 

@@ -10,7 +10,7 @@ import {
 import { omit, pick } from "es-toolkit";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
 import { isAllowedHere } from "../allowedCommand.ts";
-import { isPassing, McpFailure, type McpProblem } from "../McpFailure.ts";
+import { McpFailure, type McpProblem } from "../McpFailure.ts";
 import type { OperationPlan, StoredOperation } from "../McpOperations.ts";
 import type { McpParts, McpServers } from "../McpServers.ts";
 import type { McpServer } from "../McpServerTable.ts";
@@ -50,9 +50,10 @@ export class McpSetup {
 
   /** Nothing happens yet. */
   plan(input: Input): SetupStep {
-    const { action, serverId } = input;
+    const { action, serverId, operationId } = input;
     if (action === "preflight") return { carryOut: (signal) => this.#preflight(input.url ?? "", signal) };
-    if (action === "list" || action === "status") return { carryOut: async () => this.#look(input) };
+    if (action === "status" && operationId) return { carryOut: (signal) => this.#outcomeOf({ operationId }, signal) };
+    if (action === "list" || action === "status") return { carryOut: async () => ({ result: this.#look(input) }) };
     const earlier = this.parts.operations.retryOf(input);
     if (earlier) return { carryOut: (signal) => this.#outcomeOf(earlier.operation, signal) };
     if (action === "create" || (action === "configure" && !serverId)) return this.#create(input);
@@ -64,12 +65,10 @@ export class McpSetup {
     return { result: { status: "preflight", preflight: preflightReportOf(url, await inspect(url, signal)) } };
   }
 
-  #look({ action, operationId, serverId, page, pageSize }: Input): SetupOutcome {
-    const { servers, operations } = this.parts;
-    // The question has succeeded, however the operation went.
-    if (action === "status" && operationId) return { result: this.#resultOf(operations.require(operationId)) };
-    if (action === "status" && serverId) return { result: { status: "completed", server: servers.status(serverId) } };
-    return { result: { status: "list", ...servers.list({ page, pageSize }) } };
+  #look({ action, serverId, page, pageSize }: Input): McpServerSetupResult {
+    const { servers } = this.parts;
+    if (action === "status" && serverId) return { status: "completed", server: servers.status(serverId) };
+    return { status: "list", ...servers.list({ page, pageSize }) };
   }
 
   #create(input: Input): SetupStep {
@@ -147,18 +146,16 @@ export class McpSetup {
     const installAll = (): OperationPlan => {
       const outcomes = found.map((server) => this.#importOne(server, mayReplace));
       const work = async () => {
-        const works = outcomes.flatMap(({ work }, place) => (work ? { name: found[place]?.sourceName, work } : []));
-        const ended = await Promise.allSettled(works.map(({ work }) => work()));
-        const failures = ended.flatMap((it) => (it.status === "rejected" ? [it.reason] : []));
-        // Mostly a key is missing, which only the reason says: each server's own status tells no more than a code.
-        const failure = failures.find(({ code }) => isPassing(code)) ?? failures[0];
-        if (!failure) return;
-        if (!(failure instanceof McpFailure)) throw failure;
-        const details = ended.map((it, place) => {
-          const said = it.status === "rejected" ? (it.reason.detail ?? it.reason.message) : "added, and works";
-          return `${works[place]?.name}: ${said}`;
-        });
-        throw new McpFailure(failure.code, details.join("\n"));
+        const ended = await Promise.allSettled(outcomes.map(({ work }) => work?.()));
+        const failures = ended.flatMap((it, place) =>
+          it.status === "rejected" ? { server: found[place]?.sourceName, error: it.reason } : [],
+        );
+        const [first] = failures;
+        if (!first) return;
+        if (!(first.error instanceof McpFailure)) throw first.error;
+        // Mostly a key is missing, which each server's own status doesn't say.
+        const reasons = failures.map(({ server, error }) => `${server}: ${error.detail ?? error.message}`);
+        throw new McpFailure(first.error.code, reasons.join("\n"));
       };
       return { kind: "import", importedItems: outcomes.map(({ item }) => item), work };
     };
@@ -169,24 +166,16 @@ export class McpSetup {
   }
 
   #importOne({ sourceName, configuration }: ImportedServer, mayReplace: boolean) {
-    const { servers, connections } = this.parts;
+    const { servers } = this.parts;
     const source = sourceName ? { sourceName } : {};
     try {
       if (!configuration) throw new McpFailure("MCP_CONFIGURATION_INVALID");
       const installed = servers.installedAs(configuration, mayReplace);
-      if (installed) {
-        const { status, serverId, server } = installed;
-        const item = { ...source, status, serverId };
-        if (status !== "already_installed" || !server.enabled) return { item };
-        // It may not have worked at the time. What it lacked may be there now.
-        const work = async () => {
-          connections.allow(serverId);
-          await connections.refresh(serverId);
-        };
-        return { item, work };
-      }
+      if (installed?.status === "confirmation_required")
+        return { item: { ...source, ...pick(installed, ["status", "serverId"]) } };
+      // One that is there already may not have worked at the time. What it lacked may be there now.
       const { serverId, work } = servers.install(configuration);
-      return { item: { ...source, status: "accepted" as const, serverId }, work };
+      return { item: { ...source, status: installed?.status ?? ("accepted" as const), serverId }, work };
     } catch (error) {
       if (!(error instanceof McpFailure)) throw error;
       return { item: { ...source, status: "failed" as const, code: error.code } };

@@ -25,8 +25,7 @@ const Entry = openRecord({
   disabled: z.boolean().optional(),
 });
 
-/** Only the program that the file was written for can fill these in. */
-const PLACEHOLDER = /\$\{[^}"]+\}/;
+const PLACEHOLDER = /\$\{([^}"]+)\}/g;
 
 export interface ImportedServer {
   sourceName: string;
@@ -47,8 +46,11 @@ export function importedServers(format: McpImportFormat, config: Record<string, 
 
 function configurationOf(name: string, given: unknown): ServerConfiguration | undefined {
   const entry = check(Entry, given);
-  if (!entry.ok || PLACEHOLDER.test(JSON.stringify(entry.value))) return undefined;
+  if (!entry.ok) return undefined;
   const { type, command, args, cwd, url = "", env, headers, disabled } = entry.value;
+  // Only the program that the file was written for can fill in what isn't one of the server's own variables.
+  const placeholders = [...JSON.stringify(entry.value).matchAll(PLACEHOLDER)];
+  if (placeholders.some(([, variable = ""]) => !Object.hasOwn(env, variable))) return undefined;
   const kind = type === undefined ? likelyTransportOf(url) : type === "sse" ? type : "streamable-http";
   const transport = check(
     McpTransport,

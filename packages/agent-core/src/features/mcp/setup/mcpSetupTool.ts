@@ -13,13 +13,13 @@ import { approvalOf, placeOf } from "./setupApproval.ts";
 const DESCRIPTION = `Adds, changes, authorizes and removes the user's MCP servers. Their tools are then found with tool_search.
 Look at a remote address with preflight before create. A server's nextAction names what it needs next.
 After begin_oauth, ask the user to finish in the browser, then call complete_oauth.
-Put secrets only into authentication, never into an address or a command's arguments.`;
+Put secrets only into authentication or env, never into an address or a command's arguments: there, an argument "\${NAME}" stands for the value of the variable NAME.`;
 
 export const mcpSetupTool = (setup: McpSetup, secrets: SecretBox): Tool => ({
   name: "mcp_setup",
   // The server words the code for another device, and a connection's failure quotes it.
   resultOrigin: ({ preflight, oauthAttempt, operation, error }) =>
-    preflight || error || Object(oauthAttempt).userCode || Object(operation).retryable ? "mixed" : "ours",
+    preflight || error || Object(oauthAttempt).userCode || Object(operation).code ? "mixed" : "ours",
   description: DESCRIPTION,
   parameters: schemaOf(McpServerSetupToolInput.out),
   isRare: true,

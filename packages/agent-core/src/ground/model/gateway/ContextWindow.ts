@@ -10,10 +10,9 @@ const WINDOW_FIELDS = ["context_length", "max_context_length", "context_window",
 
 /** How large a request is, without thoughts: some services read those since the user's last word, others none. */
 export interface RequestSize {
-  /** Of each message. */
-  messages: number[];
-  /** With the instructions and the tools. */
   bytes: number;
+  /** Of the instructions and the tools, which nobody can shorten. */
+  instructions: number;
   /** Of the thoughts since the user's last word. */
   thoughts: number;
 }
@@ -27,15 +26,13 @@ interface Counted {
 
 type Asker = Pick<ModelInput, "turnId" | "outputFolder">;
 
-/** How much one model reads at once: what its service names, or what it has shown by a refusal or by its own count. */
+/** How much one model reads at once: what its service names, or what it has shown by a refusal. */
 export class ContextWindow {
   #limit = USUAL_WINDOW;
   #knownFrom: Reading["limitKnownFrom"] = "nothing";
   #listed = 0;
   /** Each by the session. */
   readonly #counted = new Map<string, Counted>();
-  /** The highest count since the requests only grow, and how often what came since then hasn't raised it. */
-  readonly #highest = new Map<string, { tokens: number; followers: number }>();
   /** Proved once the same turn's shorter request is taken. For any other turn it counts for nothing. */
   readonly #refused = new Map<string, { turnId: string; tokens: number; isForLength: boolean }>();
 
@@ -64,7 +61,8 @@ export class ContextWindow {
   noteTaken(asker: Asker, size: RequestSize): void {
     const refused = this.#refusedOf(asker);
     this.#refused.delete(asker.outputFolder);
-    if (refused?.isForLength && this.#tokensOf(asker, size) < refused.tokens) this.#lower(refused.tokens, "a refusal");
+    if (!refused?.isForLength || this.#tokensOf(asker, size) >= refused.tokens) return;
+    if (refused.tokens < this.#limit) [this.#limit, this.#knownFrom] = [refused.tokens, "a refusal"];
   }
 
   /** `tokens` are those that the service says it has read of the request. */
@@ -73,29 +71,11 @@ export class ContextWindow {
     const before = this.#counted.get(session);
     const tokensPerByte = size.thoughts > 0 ? (before?.tokensPerByte ?? USUAL_TOKENS_PER_BYTE) : tokens / size.bytes;
     this.#counted.set(session, { size, tokens, tokensPerByte });
-
-    // Some servers drop the beginning without a word. Then the same talk goes on, and its count doesn't grow.
-    const goesOn =
-      before &&
-      // Thoughts leave the count with the user's next word.
-      before.size.thoughts <= size.thoughts &&
-      before.size.messages.length < size.messages.length &&
-      before.size.messages.every((bytes, place) => bytes === size.messages[place]);
-    if (!goesOn) this.#highest.delete(session);
-    const highest = this.#highest.get(session);
-    if (!highest || tokens > highest.tokens) this.#highest.set(session, { tokens, followers: 0 });
-    else if (!growsWith(before, size, tokens) && ++highest.followers >= 3 && this.#knownFrom !== "its service") {
-      this.#lower(highest.tokens, "a count that stood still");
-    }
   }
 
   #refusedOf({ turnId, outputFolder }: Asker) {
     const refused = this.#refused.get(outputFolder);
     return refused?.turnId === turnId ? refused : undefined;
-  }
-
-  #lower(tokens: number, knownFrom: Reading["limitKnownFrom"]): void {
-    if (tokens < this.#limit) [this.#limit, this.#knownFrom] = [tokens, knownFrom];
   }
 
   #tokensOf({ outputFolder }: Asker, { bytes, thoughts }: RequestSize): number {
@@ -106,13 +86,6 @@ export class ContextWindow {
     return Math.round((known?.tokens ?? 0) + (bytes - (known?.size.bytes ?? 0)) * tokensPerByte);
   }
 }
-
-/**
- * Whether the count has what came since then. Where the beginning is dropped, it hasn't, each time. Where plan mode has
- * fewer tools, or a service leaves out what it still knew, it falls once.
- */
-const growsWith = (before: Counted | undefined, size: RequestSize, tokens: number) =>
-  before && tokens - before.tokens >= (size.bytes - before.size.bytes) * LEAST_TOKENS_PER_BYTE;
 
 /** Undefined when the entry of a model list doesn't say. */
 export function listedWindowOf(entry: Record<string, unknown>): number | undefined {

@@ -299,6 +299,15 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.finish("content_filter: PROHIBITED_CONTENT")],
   ["CONTEXT_OVERFLOW", 2, endingAs("model_context_window_exceeded")],
   ["CONTEXT_OVERFLOW", 2, endingAs("model_length")],
+  // Of LM Studio, within a good status.
+  [
+    "CONTEXT_OVERFLOW",
+    2,
+    (reply) => {
+      reply.event({ error: { message: "Cannot truncate prompt with n_keep (5008) >= n_ctx (4096)" } });
+      reply.response.end();
+    },
+  ],
   [
     "CONTEXT_OVERFLOW",
     2,
@@ -319,7 +328,6 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   ["MODEL_SERVICE_FAILED", 3, endingAs("a word of tomorrow")],
   ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.refuse(400, { error: { code: "tool_use_failed" } })],
   ["MODEL_REQUEST_REFUSED", 1, (reply) => reply.refuse(400, { error: { code: "data_inspection_failed" } })],
-  ["MODEL_ANSWER_UNREADABLE", 3, (reply) => reply.say(`<｜DSML｜tool_calls>${"secret words ".repeat(20)}`)],
   [
     "MODEL_RATE_LIMITED",
     6,
@@ -359,6 +367,38 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({ errorCode });
   expect(asked).toHaveLength(requests);
   expect(JSON.stringify(window.envelopes)).not.toMatch(/TOOL_CALL|secret words/);
+});
+
+test("a call that comes as text isn't an answer, and a text that tells of one is", async () => {
+  const written = [
+    '<｜DSML｜tool_calls><｜DSML｜invoke name="read">',
+    "<‖DSML‖tool_calls>",
+    "<｜tool▁calls▁begin｜>",
+    "<|tool_calls_section_begin|>",
+    "Let me look.\n<tool_call>\n<function=read>",
+    '<minimax:tool_call>\n<invoke name="read">',
+    "I'll read it.]<]minimax[>[<tool_call>",
+    "[TOOL_CALLS]read",
+    '{"name": "read", "arguments": {"path": "a.txt"}}',
+    '```json\n{"name": "read", "parameters": {}}\n```',
+  ];
+  const answers = [
+    "A call begins with `<tool_call>`.",
+    '{"name": "Anna", "orders": 3}',
+    "[Tool calls](https://a.example) are counted there.",
+  ];
+  const { window } = await agentAsking(
+    [...written.flatMap((text) => [`${text}${" secret words".repeat(20)}`, "Done."]), ...answers].map(
+      (text) => (reply) => reply.say(text),
+    ),
+  );
+  const shown: string[] = [];
+  for (const _ of [...written, ...answers]) {
+    await window.run("Read it");
+    shown.push(shownBy(window));
+  }
+  expect(shown).toEqual([...written.map(() => "Done."), ...answers]);
+  expect(JSON.stringify(window.envelopes)).not.toContain("secret words");
 });
 
 test("Claude behind a gateway is asked to keep what it reads, unless the gateway refuses that", async () => {

@@ -20,6 +20,7 @@ import { type GatewayEcho, historyOf, wireNameOf } from "./historyOf.ts";
 import { ModelHabits } from "./ModelHabits.ts";
 import { notingUsage } from "./notingUsage.ts";
 import type { CompletionMessage, CompletionRequest } from "./OwnWire.ts";
+import { notingOllamaWindow } from "./ollamaWindow.ts";
 import { parsed } from "./parsed.ts";
 import { readAnswer } from "./readAnswer.ts";
 import { SmallerPictures } from "./SmallerPictures.ts";
@@ -54,6 +55,12 @@ export interface GatewayModelOptions {
   autoModel: string | undefined;
   life: AbortSignal;
   now(): number;
+}
+
+/** What a service tells of its reading, in tokens. */
+interface ReadingNotes {
+  count(prompt: number): void;
+  window(limit: number): void;
 }
 
 /** A language model behind the AI gateway: GET /models, and streamed completions. */
@@ -183,11 +190,17 @@ export class GatewayModel implements TurnModel {
       const { system, messages, options, sent, size } = this.#draft(input, model);
       const shown = await withPictures(messages, sent.pictures, this.#smaller);
       const request = { model, messages: [system, ...shown], ...options };
-      // How many tokens a picture takes, only the service knows.
-      const noteCount = (tokens: number) => sent.pictures.length === 0 && window.noteCount(input, size, tokens);
+      const notes: ReadingNotes = {
+        // How many tokens a picture takes, only the service knows.
+        count: (tokens) => sent.pictures.length === 0 && window.noteCount(input, size, tokens),
+        window(tokens) {
+          window.noteListed(tokens);
+          if (window.reading(input, size).tokens > tokens) throw new GatewayFailure("CONTEXT_OVERFLOW");
+        },
+      };
       let hasBegun = false;
       try {
-        for await (const chunk of this.#complete(request, signal, noteCount)) {
+        for await (const chunk of this.#complete(request, signal, notes)) {
           if (!hasBegun) window.noteTaken(input, size);
           hasBegun = true;
           if (chunk.kind === "tool" && !chunk.args && keepsFailing(input)) {
@@ -203,6 +216,7 @@ export class GatewayModel implements TurnModel {
         const isForLength = error.code === "CONTEXT_OVERFLOW";
         const isPerhapsTooLong = !hasBegun && error.isUnclear && size.bytes > LONG_REQUEST && !isShortened(input);
         if (isForLength || isPerhapsTooLong) window.noteRefusal(input, size, isForLength);
+        error.isForInstructions = isForLength && size.instructions > size.bytes / 2;
         throw isPerhapsTooLong ? new GatewayFailure("CONTEXT_OVERFLOW") : error;
       }
     }
@@ -242,16 +256,13 @@ export class GatewayModel implements TurnModel {
     return answer;
   }
 
-  async *#complete(
-    request: CompletionRequest,
-    signal: AbortSignal,
-    noteCount: (promptTokens: number) => void = () => {},
-  ): AsyncIterable<ModelChunk> {
+  async *#complete(request: CompletionRequest, signal: AbortSignal, notes?: ReadingNotes): AsyncIterable<ModelChunk> {
     const line = new AbortController();
     const { habits } = this.#knownOf(request.model);
     try {
       const stream = this.line.ask(request, AbortSignal.any([signal, line.signal]), habits);
-      yield* readAnswer(notingUsage(stream, noteCount));
+      if (!notes) return yield* readAnswer(stream);
+      yield* readAnswer(notingUsage(notingOllamaWindow(stream, request.model, this.line, notes.window), notes.count));
     } finally {
       setTimeout(() => line.abort(), LAST_WORD_LIMIT_MS).unref();
     }

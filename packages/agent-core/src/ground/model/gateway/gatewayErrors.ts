@@ -21,6 +21,8 @@ const WORTH_RETRYING: GatewayErrorCode[] = [
 export class GatewayFailure extends Error {
   /** As the service has asked. */
   retryAfterSeconds: number;
+  /** What was too long is mostly the agent's instructions, which the user can't shorten. */
+  isForInstructions = false;
   readonly #complaint: string;
 
   constructor(
@@ -50,7 +52,8 @@ export class GatewayFailure extends Error {
     const { code, retryAfterSeconds } = this;
     const retryable = WORTH_RETRYING.includes(code);
     const isFiltered = code === "MODEL_REQUEST_REFUSED" && !this.isUnclear;
-    return new ModelError(say(`modelFailures.${code}`), { code, retryable, retryAfterSeconds, isFiltered });
+    const text = this.isForInstructions ? "WINDOW_TOO_SMALL" : code;
+    return new ModelError(say(`modelFailures.${text}`), { code, retryable, retryAfterSeconds, isFiltered });
   }
 }
 

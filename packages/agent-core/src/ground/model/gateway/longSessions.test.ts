@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { call, think } from "../../../scripted/Scene.ts";
-import { type ModelRequest, type Reply, startModelServer } from "../../../testing/index.ts";
+import { answerIn, liveThread, type ModelRequest, type Reply, startModelServer } from "../../../testing/index.ts";
 import { companyFolderIn, freshHome, signedInAgent } from "../../../testing/testAgent.fixture.ts";
 
 const RULE = "Never touch SKU B0X2.";
@@ -14,7 +14,7 @@ const sizeOf = ({ messages, tools }: ModelRequest) =>
   Math.ceil(JSON.stringify([messages, tools]).length / CHARACTERS_A_TOKEN);
 
 /** A model with a small window that sums up only what it is given. */
-async function agentWithWindow(windowTokens: number, { isListed = false, refuses = false }) {
+async function agentWithWindow(windowTokens: number, { isListed = false, refuses = false, isOllama = false }) {
   const asked: ModelRequest[] = [];
   const server = await startModelServer((request, reply) => {
     const text = JSON.stringify(request.messages);
@@ -23,14 +23,21 @@ async function agentWithWindow(windowTokens: number, { isListed = false, refuses
     asked.push(request);
     const tokens = sizeOf(request);
     if (tokens > windowTokens && refuses) return reply.refuse(400, { error: { code: "context_length_exceeded" } });
+    if (isOllama) reply.event({ system_fingerprint: "fp_ollama", choices: [] });
     reply.write("x".repeat(6_000));
     reply.delta({}, "stop");
     const usage = { prompt_tokens: Math.min(tokens, windowTokens) };
     reply.response.end(`data: ${JSON.stringify({ choices: [], usage })}\n\ndata: [DONE]\n\n`);
   });
   onTestFinished(server.close);
-  const listed = { id: "small", ...(isListed && { context_length: windowTokens }) };
-  server.list = (response) => response.end(JSON.stringify({ data: [listed] }));
+  const context_length = windowTokens;
+  server.list = (response, path) => {
+    const isLoaded = isOllama && path === "/api/ps";
+    const list = isLoaded
+      ? { models: [{ name: "small:latest", context_length }] }
+      : { data: [{ id: "small", ...(isListed && { context_length }) }] };
+    response.end(JSON.stringify(list));
+  };
   const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
   return { window, asked, overflows: () => asked.filter((request) => sizeOf(request) > windowTokens).length };
 }
@@ -38,8 +45,7 @@ async function agentWithWindow(windowTokens: number, { isListed = false, refuses
 test.each([
   { what: "says how much it takes", service: { isListed: true }, overflowing: 0 },
   { what: "refuses what is too long", service: { refuses: true }, overflowing: 1 },
-  // It shows only when the count stays the same several times in a row.
-  { what: "drops the beginning without a word", service: {}, overflowing: 4 },
+  { what: "drops the beginning without a word, as Ollama does", service: { isOllama: true }, overflowing: 0 },
 ])(
   "what the user forbade at first holds forty turns later, with a service that $what",
   async ({ service, overflowing }) => {
@@ -55,6 +61,27 @@ test.each([
   },
   60_000,
 );
+
+test("whoever runs Ollama as it comes is told what to set, and goes on once that is done", async () => {
+  let context_length = 4_096;
+  const server = await startModelServer(({ tools }, reply) => {
+    reply.event({ system_fingerprint: "fp_ollama", choices: [{ delta: { content: "" } }] });
+    // Its window is full before a word is said.
+    if (tools && context_length === 4_096) reply.finish("length");
+    else reply.say(tools ? "Good day" : FOLLOW_UPS);
+  });
+  onTestFinished(server.close);
+  server.list = (response) => response.end(JSON.stringify({ models: [{ name: "qwen3:8b", context_length }] }));
+  const ai = { address: server.address, key: "k", model: "qwen3:8b" };
+  const { window } = await signedInAgent({ isScripted: false, ai });
+  const { sessionId } = await window.run("Hello");
+  expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
+    message: expect.stringContaining("OLLAMA_CONTEXT_LENGTH"),
+  });
+  context_length = 32_000;
+  const { turnId } = await window.run(null, { sessionId, requestKind: "regenerate" });
+  expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Good day");
+});
 
 const TODO = call("todo_write", { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] });
 
@@ -191,28 +218,6 @@ test("of a text that fills another model's window, a summary has the beginning a
   expect(summaries).toEqual([expect.stringMatching(new RegExp(`Be friendly.*${RULE}`, "s"))]);
 });
 
-test("a service that skips thoughts, and reads many spaces as one, keeps its window for as long as its count grows", async () => {
-  const counts: number[] = [];
-  let summaries = 0;
-  const server = await startModelServer((request, reply) => {
-    if (JSON.stringify(request.messages).includes("Sum up the earlier part")) summaries++;
-    if (!request.tools) return reply.say(FOLLOW_UPS);
-    const read = request.messages.map((message) => ({ ...message, reasoning_content: "" }));
-    counts.push(Math.ceil(JSON.stringify([read, request.tools]).replace(/ +/g, " ").length / CHARACTERS_A_TOKEN));
-    const hasTool = counts.length < 8;
-    reply.write(think("Let me think about it again. ".repeat(207)));
-    reply.write(hasTool ? TODO : "Words of an answer.");
-    reply.delta({}, hasTool ? "tool_calls" : "stop");
-    reply.response.end(`data: ${JSON.stringify({ choices: [], usage: { prompt_tokens: counts.at(-1) } })}\n\n`);
-  });
-  onTestFinished(server.close);
-  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
-  const { sessionId } = await window.run("Go through my listings");
-  await window.run(`${"SKU".padEnd(300)}7\n`.repeat(200), { sessionId });
-  for (let turn = 3; turn <= 8; turn++) await window.run(`Question ${turn}`, { sessionId });
-  expect([summaries, counts]).toEqual([0, counts.toSorted((a, b) => a - b)]);
-});
-
 test.each([
   ["also refuses the shorter request", 400],
   ["is away after that", 402],
@@ -282,26 +287,6 @@ test.each([
   const refusalsByThen = refusals;
   for (let turn = 4; turn <= 12; turn++) await window.run(`Question ${turn}`, { sessionId });
   expect([answered.length, refusals]).toEqual([2 + 10, refusalsByThen]);
-});
-
-test("short messages after much thinking aren't taken for a server that drops the beginning", async () => {
-  let summaries = 0;
-  const server = await startModelServer((request, reply) => {
-    if (JSON.stringify(request.messages).includes("Sum up the earlier part")) summaries++;
-    if (!request.tools) return reply.say(FOLLOW_UPS);
-    const asked = request.messages.findLastIndex(({ role }) => role === "user");
-    const works = `${request.messages[asked]?.content}`.startsWith("Work") && request.messages.length - asked < 6;
-    reply.write(think("Let me think about it again. ".repeat(207)));
-    reply.write(works ? TODO : "Yes.");
-    reply.delta({}, works ? "tool_calls" : "stop");
-    const usage = { prompt_tokens: countOf(request) };
-    reply.response.end(`data: ${JSON.stringify({ choices: [], usage })}\n\ndata: [DONE]\n\n`);
-  });
-  onTestFinished(server.close);
-  const { window } = await signedInAgent({ isScripted: false, ai: { address: server.address, key: "k" } });
-  const { sessionId } = await window.run("Work");
-  for (let turn = 2; turn <= 14; turn++) await window.run(turn % 6 === 1 ? "Work" : "And now?", { sessionId });
-  expect(summaries).toBe(0);
 });
 
 test.each<[how: string, failures: number, fail: (reply: Reply) => void]>([

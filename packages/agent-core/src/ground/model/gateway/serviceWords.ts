@@ -4,11 +4,11 @@
  */
 export const COMPLAINTS = {
   tooLong:
-    /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len/i,
+    /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len|n_ctx/i,
   /** Alibaba's words for a minute's share are those of others for an empty account. */
   minuteIsFull: /#token-limit|allocated quota exceeded/i,
   noCredit:
-    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度|资源包)已?(不足|用尽|耗尽)|set inference limit|free tier .{0,30}exhausted|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit|api usage limits/i,
+    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)(不足|已用尽)|set inference limit|free tier .{0,30}exhausted|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit|api usage limits/i,
   wrongKey:
     /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)|login fail/i,
   tooOften: /\brate.?limit|too many requests/i,
@@ -35,8 +35,12 @@ export const COMPLAINTS = {
   missesField: /missing|must be (passed|sent|provided|included)|required/i,
 };
 
-/** How models write a call when they forget how to make one, or when their server doesn't read it. */
-export const WRITTEN_CALL = /<(｜(DSML｜|tool▁call)|\|tool_call|tool_call\b|function=|minimax:tool_call)/;
+/**
+ * How models write a call when they forget how to make one, or when their server doesn't read it: between marks, each
+ * maker's own, or as the JSON with which the answer begins.
+ */
+export const WRITTEN_CALL =
+  /DSML|<[|｜]?(minimax:)?tool.?call|\[TOOL_CALL|<(function=|invoke )|^\s*(`{3}\w*\s*)?\{\s*"name":\s*"[^"]+",\s*"(arguments|parameters)":/;
 
 /** Why an answer has ended. Any other word is that of a failure. */
 export const ENDINGS = {

@@ -18,10 +18,12 @@ import {
 import { signedInAgent } from "../../../testing/testAgent.fixture.ts";
 
 /** What is sent to the service's own address comes to the played one. */
-function aiAt({ address }: PlayedService, server: ModelServer) {
+function aiAt({ address, name }: PlayedService, server: ModelServer) {
   const { fetch } = globalThis;
   const send = (url: string, request: RequestInit) => fetch(url.replace(`${address}`, server.address), request);
   if (address) vi.stubGlobal("fetch", send);
+  const models = [name, `${name} large`, "another"].map((id) => ({ id }));
+  server.list = (response) => response.end(JSON.stringify({ data: models }));
   onTestFinished(() => void vi.unstubAllGlobals());
   return { address: address ?? server.address, key: "sk-own" };
 }
@@ -38,10 +40,13 @@ test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) 
   const refused: unknown[] = [];
   let outage = 0;
   let overflow = 0;
+  let written = 0;
   let sessionId = "";
   const stop = () => window.control("session", "stop", { id: sessionId });
   const server = await startModelServer((request, reply) => {
     const { turn, hasResults } = playedTurnOf(request);
+    if (service.filtered && JSON.stringify(request).includes("AWFUL")) return reply.refuse(...service.filtered);
+    if (turn === 2 && !hasResults && service.writtenCall && written++ === 0) return reply.say(service.writtenCall);
     if (turn === 4 && hasResults) {
       beginToSay(service, { thought: "So.", text: "Half an answer. ".repeat(20) }, request, reply);
       return setTimeout(stop, 50);
@@ -77,12 +82,13 @@ test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) 
     await ask(`Turn ${turn}`);
     if (turn === 5) await ask(null, { requestKind: "regenerate" });
   }
+  if (service.filtered) await ask("An AWFUL word");
   agent.kill();
   ({ window } = await signedInAgent({ ...options, home }));
   await ask("Turn 9");
   // What its model gave never goes missing.
-  expect(JSON.stringify(refused)).not.toMatch(/missing|passed back/);
-  await ask("Turn 10", { modelRef: "large" });
+  expect(JSON.stringify(refused)).not.toMatch(/missing|passed back with tool calls/i);
+  await ask("Turn 10", { modelRef: `${service.name} large` });
   const answers = (...turns: number[]) => turns.map((turn) => `Answer ${turn}`);
   expect({ told, refused: refused.flat() }).toEqual({
     told: [
@@ -92,7 +98,9 @@ test.each(PLAYED_SERVICES)("ten turns with tools run on $name", async (service) 
       "Answer 5",
       "MODEL_QUOTA_EXHAUSTED",
       "interrupted",
-      ...answers(8, 9, 10),
+      ...answers(8),
+      ...(service.filtered ? ["MODEL_REQUEST_REFUSED"] : []),
+      ...answers(9, 10),
     ],
     refused: expect.any(Array),
   });
@@ -108,16 +116,19 @@ const QUESTION = {
   args: { waitingId: "w1", cards: [{ id: "c1", title: "Which one?" }] },
 };
 
-test.each(PLAYED_SERVICES)("a turn that another model has begun goes on on $name", async (service) => {
+// Through OpenRouter, Gemini takes no calls of the same turn but its own.
+const TAKING_OVER = PLAYED_SERVICES.filter(({ name }) => name !== "Gemini through OpenRouter");
+
+test.each(TAKING_OVER)("a turn that another model has begun goes on on $name", async (service) => {
   const refused: unknown[] = [];
   const server = await startModelServer((request, reply) => {
-    if (request.tools && request.model === "small") return service.say(reply, { calls: [QUESTION] }, request);
+    if (request.tools && request.model === "another") return service.say(reply, { calls: [QUESTION] }, request);
     refused.push(playTurn(service, request, reply) ?? []);
   });
   onTestFinished(server.close);
   const { window } = await signedInAgent({ isScripted: false, ai: aiAt(service, server) });
-  const asked = await window.run("Turn 1", { modelRef: "small" });
-  const fields = { ...answerFieldsFor(asked), answers: usualAnswersTo(asked), modelRef: "large" };
+  const asked = await window.run("Turn 1", { modelRef: "another" });
+  const fields = { ...answerFieldsFor(asked), answers: usualAnswersTo(asked), modelRef: service.name };
   const { turnId } = await window.run(null, fields);
   expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Answer 1");
   expect(refused.flat().length).toBeLessThanOrEqual(service.rules.length);

@@ -49,7 +49,8 @@ export function sizeOf(messages: WireMessage[], ...others: unknown[]): RequestSi
   const asked = messages.findLastIndex(({ role }) => role === "user");
   const thoughtsIn = (message: WireMessage) => Object.values(pick(message as Record<string, unknown>, THOUGHT_FIELDS));
   const thoughts = messages.slice(asked).flatMap(thoughtsIn);
-  return { messages: sizes, bytes: sum(sizes) + bytesOf(others), thoughts: sum(thoughts.map(bytesOf)) };
+  const instructions = bytesOf(others);
+  return { bytes: sum(sizes) + instructions, instructions, thoughts: sum(thoughts.map(bytesOf)) };
 }
 
 export function withPictures(

@@ -11,6 +11,8 @@ export const PageTarget = openRecord({
   type: z.enum(["page", "tab"]),
   title: z.string().catch(""),
   url: z.string().catch(""),
+  /** The page that has opened it, also where it may not know that. */
+  openerId: z.string().optional(),
 });
 export type PageTarget = z.infer<typeof PageTarget>;
 

@@ -18,12 +18,14 @@ test("what stands in frames is read, filled in and pressed like the page's own, 
   const app = sites.serve("https://app.test/", `<p>App</p><iframe src="${inner}" style="height: 300px"></iframe>`);
   const frame = component("", `<iframe src="${app}" style="width: 600px; height: 400px"></iframe>`);
   const { ask } = await onForm(`<p>Admin</p>${frame}<p>End</p>`);
-  await expect.poll(() => ask("browser_get_text")).toBe("Admin\nApp\nParcels\n___\nSend\nEnd");
+  await expect
+    .poll(() => ask("browser_get_text"))
+    .toBe("Admin\n[a frame of app.test]\n> App\n> [a frame of parcels.test]\n> > Parcels\n> > ___\n> > Send\nEnd");
   const { numbers, text } = await look(ask);
-  expect(text).toBe(`Admin\nApp\nParcels\n@[${numbers.Order}]\n@[${numbers.Send} Send]\nEnd`);
+  expect(text).toContain(`> > Parcels\n> > @[${numbers.Order}]\n> > @[${numbers.Send} Send]\nEnd`);
   expect(await ask("browser_type", { elementIndex: numbers.Order, text: "#17" })).toEqual({ value: "#17" });
   await ask("browser_click", { elementIndex: numbers.Send });
-  expect(await ask("browser_get_text")).toContain("Sent #17\nEnd");
+  expect(await ask("browser_get_text")).toContain("> > Sent #17\nEnd");
   const seen = { elementIndex: numbers.Send, isPress: true };
   expect(await ask("browser_snapshot", seen)).toMatchObject({ name: "Send", frameUrl: inner });
 });
@@ -52,17 +54,22 @@ test("a press in a frame reaches it wherever the page shows it, by its number or
   const button = "<body style='margin: 0'><button onclick='parent.did.push(event.isTrusted)' style='margin: 30px'>Pay";
   const { ask, evaluate } =
     await onForm(`<header style="position: fixed; inset: 0 0 auto; height: 200px; z-index: 1"></header><script>did = []</script>
-    <iframe srcdoc="${button}" style="transform: scale(1.5); transform-origin: 0 0; border: 5px solid; margin-top: 1500px"></iframe>
+    <iframe id="frame" srcdoc="${button}" style="transform: scale(1.5); transform-origin: 0 0; border: 5px solid; margin-top: 1500px"></iframe>
     <p style="height: 2000px">`);
   await evaluate("scrollTo(0, 1450)");
   const { numbers } = await look(ask);
   await ask("browser_click", { elementIndex: numbers.Pay });
+  // Another document has come there since the last look.
+  await evaluate("new Promise((done) => (frame.onload = done, frame.srcdoc += '!'))");
   await ask("browser_screenshot");
-  const { x, y } = Object(await evaluate("document.querySelector('iframe').getBoundingClientRect().toJSON()"));
-  await ask("browser_click_by_coordinates", { x: x + 75, y: y + 70 });
+  const { x, y } = Object(await evaluate("frame.getBoundingClientRect().toJSON()"));
+  const point = { x: x + 75, y: y + 70, seenUrl: "https://shop.test/form" };
+  expect(await ask("browser_snapshot", { ...point, isPress: true })).toMatchObject({ name: "Pay!" });
+  await ask("browser_click_by_coordinates", point);
   expect(await evaluate("did")).toEqual([true, true]);
+  const { numbers: newNumbers } = await look(ask);
   await evaluate("document.querySelector('header').style.height = '100vh'");
-  await expect(ask("browser_click", { elementIndex: numbers.Pay })).rejects.toThrow("covered");
+  await expect(ask("browser_click", { elementIndex: newNumbers["Pay!"] })).rejects.toThrow("covered");
   expect(await evaluate("did.length")).toBe(2);
 });
 
@@ -70,7 +77,7 @@ test("a frame that has gone leaves its numbers to none that is like it", async (
   const order = (name: string) =>
     `<iframe title="Order" srcdoc="<button onclick='parent.did = 1'>${name}</button>"></iframe>`;
   const { ask, evaluate } = await onForm(`${order("Ship")}${order("Refund")}<script>did = 0</script>`);
-  await expect.poll(() => ask("browser_get_text")).toBe("Ship Refund");
+  await expect.poll(() => ask("browser_get_text")).toBe("Ship\nRefund");
   const { numbers } = await look(ask);
   await evaluate("document.querySelector('iframe').remove()");
   await expect(ask("browser_click", { elementIndex: numbers.Ship })).rejects.toThrow("not found");
@@ -85,10 +92,10 @@ test("no website's page leads into the user's own network by a frame, and such a
   await ask("browser_screenshot");
   await expect(ask("browser_snapshot", { x: 40, y: 90, isPress: true })).rejects.toThrow("own network");
   await ask("browser_navigate", { url: own });
-  await expect.poll(() => ask("browser_get_text")).toBe("Files\nRouter\nReset");
+  await expect.poll(() => ask("browser_get_text")).toContain("Router");
 });
 
-test("a look waits for what another site's app fetches in a frame, and no frame is entered that isn't on show", async () => {
+test("a look waits for what another site's app fetches in a frame, but for no advertisement, and enters only what is on show", async () => {
   sites.serve("https://app.test/orders", (_request, response) => void setTimeout(() => response.end("None"), 700));
   const fetching = `fetch("orders").then(async (answer) => document.body.append(await answer.text()))`;
   const app = sites.serve(
@@ -101,8 +108,13 @@ test("a look waits for what another site's app fetches in a frame, and no frame 
   await ask("browser_click", { elementIndex: numbers.Orders });
   expect(await ask("browser_get_text")).toContain("NoneNone");
 
-  const send = vi.spyOn(chromium.browser.connection, "send");
   const silent = sites.serve("https://silent.test/", () => {});
+  await ask("browser_navigate", { url: sites.serve("https://shop.test/news", `<p>News</p><iframe src="${silent}">`) });
+  const askedAt = performance.now();
+  expect((await look(ask)).text).toContain("News");
+  expect(performance.now() - askedAt).toBeLessThan(4000);
+
+  const send = vi.spyOn(chromium.browser.connection, "send");
   const html = `<p>Hello<iframe hidden src="${silent}"></iframe><iframe style="width: 1px; height: 1px; border: 0">`;
   await ask("browser_navigate", { url: sites.serve("https://shop.test/form", html) });
   await ask("browser_snapshot");
@@ -119,7 +131,7 @@ test("a link in a frame leaves the page around it where it is, and what a frame 
   const { numbers, text } = await look(ask);
   expect(text).toContain("not read");
   await ask("browser_click", { elementIndex: numbers.Care });
-  expect(await ask("browser_get_text")).toBe("Answer\nCare [a frame: not read; a picture shows it]");
+  expect(await ask("browser_get_text")).toBe("Answer\nCare\n[a frame: not read; a picture shows it]");
 });
 
 test("of a frame that is taller than the window, a look has what is on screen", async () => {

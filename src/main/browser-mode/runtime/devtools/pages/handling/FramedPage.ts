@@ -1,26 +1,29 @@
-import { type DoneInPage, PageSnapshot, type SeenThing } from "@korvane/protocol";
+import type { DoneInPage, PageSnapshot, SeenThing } from "@korvane/protocol";
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
 import { CdpError } from "../../connection/CdpError.ts";
 import { fieldsOf, readRecord } from "../../connection/cdpFields.ts";
 import { evaluateInSession } from "../../connection/evaluateInSession.ts";
 import { enterFrame, type PagePart } from "../../targets/enterFrame.ts";
-import { HereAnswer, type Point, PointAnswer, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import {
-  ELEMENT_INDEX_ATTRIBUTE,
-  NUMBERS_OF_PAGE,
-  type PageActions,
+  type FrameAnswer,
+  HereAnswer,
+  LookAnswer,
+  type Point,
+  PointAnswer,
   type Screen,
-  UNREAD,
-} from "../reading/pageScriptTerms.ts";
+  SeenThingAnswer,
+  TextAnswer,
+} from "../reading/pageAnswers.ts";
+import { FRAMES, NUMBERS_OF_PAGE, type PageActions, UNREAD } from "../reading/pageScriptTerms.ts";
 import { type Press, sendClicksAtAim, typeInto } from "./inputEvents.ts";
 import { lookScript, onceThereIsContent, pageActionScript } from "./pageScripts.ts";
 
 type Target = Parameters<PageActions["describeTarget"]>[0];
 
 const MOST_FRAMES = 20;
+/** For a frame to be read. An advertisement's scripts may keep it busy for longer. */
+const READING = { timeoutMs: 1000 };
 const MIDDLE = pageActionScript("middleOfWindow");
-/** Where a frame stands in a text. */
-const MARK = /@\[(\d+)\]/g;
 
 /**
  * A page with what stands in its frames, which is a part of it to whoever reads and works it. The same scripts run in each of
@@ -33,52 +36,32 @@ export class FramedPage {
   ) {}
 
   /** Gives the visible controls fresh numbers. */
-  async look(page: PagePart = this.connection, first = 0): Promise<PageSnapshot> {
-    const seen = PageSnapshot.parse(fieldsOf(await this.evaluate(page, lookScript(first, await this.screenIn(page)))));
-    const frames = seen.elements.flatMap(({ role, index }) => (role === "iframe" ? index : []));
-    const find = (frame: number) => pageActionScript("seenElement", frame);
-    const looks = await this.readFrames(page, frames, find, (frame, index) =>
-      this.look(frame, (index + 1) * NUMBERS_OF_PAGE),
-    );
-    // What shows only pictures can still be pressed as a whole.
-    for (const [frame, { text }] of looks) if (!text) looks.delete(frame);
+  async look(page: PagePart = this.connection, first = 0, screen?: Screen): Promise<PageSnapshot> {
+    const { frames, ...seen } = LookAnswer.parse(await this.read(page, lookScript(first, screen)));
     if (frames.length === 0) return seen;
-    const middle = await this.evaluate(page, `${MIDDLE}?.getAttribute("${ELEMENT_INDEX_ATTRIBUTE}")`);
-    const messages = [seen, ...looks.values()].flatMap(({ shownMeanwhile = [] }) => shownMeanwhile);
+    const looks = await this.readFrames(page, frames, (frame, { index, screen }) =>
+      this.look(frame, (index + 1) * NUMBERS_OF_PAGE, screen),
+    );
+    const middle = frames.find(({ isInMiddle }) => isInMiddle);
+    const messages = [...looks.values()].map(({ url, shownMeanwhile = "" }) => wordOf(url, shownMeanwhile, seen));
     return {
       ...seen,
-      text: withFrames(seen.text, (frame) => {
-        if (frames.includes(frame)) return looks.get(frame)?.text ?? `@[${frame} ${UNREAD}]`;
-      }),
+      text: withFrames({ ...seen, frames }, looks, (index) => `@[${index} ${UNREAD}]`),
+      // What shows only pictures can still be pressed as a whole.
       elements: seen.elements.flatMap((it) => looks.get(it.index)?.elements ?? it),
-      screensBelow: seen.screensBelow ?? looks.get(Number(middle))?.screensBelow,
-      shownMeanwhile: messages.join(" ") || undefined,
+      screensBelow: seen.screensBelow ?? (middle && looks.get(middle.index)?.screensBelow),
+      shownMeanwhile: [seen.shownMeanwhile, ...messages].filter(Boolean).join("\n") || undefined,
     };
   }
 
-  /** Of a frame the part that lies in the page's window. */
-  private async screenIn({ toPage }: PagePart): Promise<Screen | undefined> {
-    if (!toPage) return undefined;
-    const [start, next] = [await toPage({ x: 0, y: 0 }), await toPage({ x: 0, y: 1 })];
-    const height = Number(await this.evaluate(this.connection, "innerHeight"));
-    const scale = next.y - start.y;
-    return { top: -start.y / scale, bottom: (height - start.y) / scale };
+  async text(maxLength?: number): Promise<string> {
+    return (await this.words(this.connection, maxLength)).text.slice(0, maxLength);
   }
 
-  async text(maxLength?: number, page: PagePart = this.connection): Promise<string> {
-    const text = await this.evaluate(page, onceThereIsContent(pageActionScript("visibleText", maxLength)));
-    if (typeof text !== "string") return "";
-    const places = Array.from(text.matchAll(MARK), ([, place]) => Number(place));
-    const texts = await this.readFrames(page, places, shownFrame, (frame) => this.text(maxLength, frame));
-    return withFrames(text, (place) => texts.get(place) || `[a frame: ${UNREAD}]`).slice(0, maxLength);
-  }
-
-  /** For the points of a picture that lie in frames, of which the page shows so many. */
-  async notePicture(frames: number, isWholePage: boolean, page: PagePart = this.connection): Promise<void> {
-    await this.readFrames(page, [...Array(frames).keys()], shownFrame, async (frame) => {
-      const inner = await this.evaluate(frame, pageActionScript("notePicture", isWholePage));
-      return this.notePicture(Number(inner), isWholePage, frame);
-    });
+  private async words(page: PagePart, maxLength?: number): Promise<TextAnswer> {
+    const seen = TextAnswer.parse(await this.read(page, pageActionScript("visibleText", maxLength)));
+    const texts = await this.readFrames(page, seen.frames, (frame) => this.words(frame, maxLength));
+    return { ...seen, text: withFrames(seen, texts, () => `[a frame: ${UNREAD}]`) };
   }
 
   /** Of what a press or a text would reach. */
@@ -97,7 +80,8 @@ export class FramedPage {
     if ("takesFile" in seen) throw new CdpError("FILE_NEEDED", "this takes a file, which only the user can choose");
     const { inFrame, ...told } = seen;
     if (inFrame && "x" in target) {
-      const inner = { ...target, ...inFrame };
+      // The last picture is known only to the page itself.
+      const inner = { ...target, ...inFrame, seenUrl: undefined };
       const find = pageActionScript("frameAt", target);
       return inside(told, await this.enter(page, find, (frame) => this.describeIn(frame, inner)));
     }
@@ -122,7 +106,7 @@ export class FramedPage {
     });
   }
 
-  /** In the frame that lies there, if one does. A point of a picture is still to be compared with that. */
+  /** In the frame that lies there, if one does. A point of a picture is still to be compared with that, but in no frame. */
   async press(
     press: Press,
     picture?: { seenUrl?: string },
@@ -135,7 +119,7 @@ export class FramedPage {
     const { url, inFrame, hasKeyboard } = readRecord(HereAnswer, answer) ?? {};
     if (inFrame) {
       const inner = { hasKeyboard, ...press, ...inFrame };
-      return this.enter(page, pageActionScript("frameAt", press), (frame) => this.press(inner, picture, frame));
+      return this.enter(page, pageActionScript("frameAt", press), (frame) => this.press(inner, picture && {}, frame));
     }
     await sendClicksAtAim(page, this.sessionId, press);
     return url === undefined ? undefined : { url };
@@ -145,9 +129,21 @@ export class FramedPage {
     return this.at(index, async (page) => {
       if (!page.toPage) return typeInto(page, this.sessionId, index, order);
       // Whatever leads the page elsewhere takes its frames along.
-      await this.evaluate(this.connection, order.ruled(""));
-      return typeInto(page, this.sessionId, index, { ...order, ruled: (script) => script });
+      await this.evaluate(this.connection, order.ruled(pageActionScript("enterFrame")));
+      try {
+        return await typeInto(page, this.sessionId, index, { ...order, ruled: (script) => script });
+      } finally {
+        await this.evaluate(this.connection, pageActionScript("leaveFrame")).catch(() => {});
+      }
     });
+  }
+
+  /** Visible or not. */
+  async has(index: number): Promise<boolean> {
+    return this.at(
+      index,
+      async (page) => (await this.evaluate(page, `${pageActionScript("seenElement", index)}?.isConnected`)) === true,
+    );
   }
 
   async scrollTo(index: number): Promise<void> {
@@ -162,23 +158,30 @@ export class FramedPage {
   }
 
   /** In the page itself, or in the frame in which the control stands. */
-  at<Result>(index: number, work: (page: PagePart) => Promise<Result>): Promise<Result> {
+  private at<Result>(index: number, work: (page: PagePart) => Promise<Result>): Promise<Result> {
     if (index < NUMBERS_OF_PAGE) return work(this.connection);
     const frame = frameOf(index);
     return this.at(frame, (around) => this.enter(around, pageActionScript("findFrame", frame), work));
   }
 
-  /** By their numbers. One that can't tell now, such as one that is just loading, is left out. */
-  private async readFrames<Told>(
+  /** By their numbers. What has no text is left out, as a frame that can't tell now, or is just loading. */
+  private async readFrames<Told extends { text: string }>(
     page: PagePart,
-    numbers: number[],
-    find: (number: number) => string,
-    read: (frame: PagePart, number: number) => Promise<Told>,
+    frames: FrameAnswer[],
+    read: (frame: PagePart, answer: FrameAnswer) => Promise<Told>,
   ): Promise<Map<number, Told>> {
-    const told = numbers
-      .slice(0, MOST_FRAMES)
-      .map(async (number) => [number, await this.enter(page, find(number), (frame) => read(frame, number))] as const);
-    return new Map((await Promise.allSettled(told)).flatMap((it) => (it.status === "fulfilled" ? [it.value] : [])));
+    const told = frames.slice(0, MOST_FRAMES).map(async (frame, place): Promise<[number, Told][]> => {
+      const find = `document[Symbol.for("${FRAMES}")][${place}]`;
+      const answer = await this.enter(page, find, (inner) => read(inner, frame)).catch(() => undefined);
+      return answer?.text ? [[frame.index, answer]] : [];
+    });
+    return new Map((await Promise.all(told)).flat());
+  }
+
+  /** Only the page itself is waited for. A gesture would let an advertisement open tabs. */
+  private read(page: PagePart, script: string): Promise<unknown> {
+    if (page.toPage) return evaluateInSession(page, this.sessionId, { expression: script }, READING);
+    return this.evaluate(page, onceThereIsContent(script));
   }
 
   private async enter<Result>(page: PagePart, find: string, work: (frame: PagePart) => Promise<Result>) {
@@ -186,7 +189,11 @@ export class FramedPage {
     const { objectId, subtype, description } = fieldsOf(result);
     // What a script fails with, too, is an object.
     if (subtype !== "node") throw new CdpError("EVALUATE_FAILED", String(description));
-    return enterFrame(this.connection, { around: page, sessionId: this.sessionId, element: String(objectId) }, work);
+    const frame = { around: page, sessionId: this.sessionId, element: String(objectId) };
+    return enterFrame(this.connection, frame, work).finally(() => {
+      // A session that goes on would keep what the page has removed.
+      page.send("Runtime.releaseObject", { objectId }, this.sessionId).catch(() => {});
+    });
   }
 
   private evaluate(page: PagePart, expression: string): Promise<unknown> {
@@ -195,9 +202,27 @@ export class FramedPage {
 }
 
 const frameOf = (index: number) => Math.floor(index / NUMBERS_OF_PAGE) - 1;
-const shownFrame = (place: number) => pageActionScript("shownFrame", place);
-const withFrames = (text: string, textOf: (frame: number) => string | undefined) =>
-  text.replace(MARK, (mark, frame) => textOf(Number(frame)) ?? mark);
+
+/** Another website's isn't the page's own. */
+function wordOf(frameUrl: string, text: string, page: { url: string }): string {
+  const host = URL.parse(frameUrl)?.host;
+  if (!text || !host || host === URL.parse(page.url)?.host) return text;
+  return `[a frame of ${host}]\n${text}`.replaceAll("\n", "\n> ");
+}
+
+/** With what they say in their places. */
+function withFrames(
+  page: TextAnswer,
+  told: Map<number, { url: string; text: string }>,
+  unread: (index: number) => string,
+): string {
+  const isFrame = (index: number) => page.frames.some((frame) => frame.index === index);
+  return page.text.replace(/@\[(\d+)\]/g, (mark, digits) => {
+    const inner = told.get(Number(digits));
+    if (inner) return wordOf(inner.url, inner.text, page);
+    return isFrame(Number(digits)) ? unread(Number(digits)) : mark;
+  });
+}
 
 /** What stands around a frame tells what it is for, as that of an editor. */
 const inside = (frame: SeenThing, seen: SeenThing): SeenThing => ({

@@ -93,60 +93,46 @@ export class PageRequests {
     const { connection } = this;
     const sessionId = await acquirePageSession(connection, pageId);
     const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
-    const sessionIds = new Set<unknown>([sessionId]);
+    /** Of the page, and of each frame with another site's page. */
+    const sessions = new Map<unknown, unknown>([[sessionId, pageId]]);
     /** With the frame that has asked for it, or is to show it. */
     const underWay = new Map<unknown, unknown>();
-    const framed = new Map<unknown, unknown>();
     /** The document that is to take the page's place. A tab for an address has none yet. */
     let coming: unknown = opening?.url === "" ? FIRST : undefined;
     let way: DocumentWay = "address";
-    const forget = (requests: Map<unknown, unknown>, frameId: unknown) => {
-      for (const [requestId, asker] of requests) if (asker === frameId) requests.delete(requestId);
-    };
-    const isBusy = () => coming !== undefined || underWay.size > 0;
+    let hasCome = false;
+    const isBusy = (frames: unknown[]) =>
+      coming !== undefined || [...underWay.values()].some((frameId) => frames.includes(frameId));
     const removals = [
       connection.onEvent("Network.requestWillBeSent", ({ requestId, loaderId, frameId, type, request }, source) => {
-        if (!sessionIds.has(source.sessionId) || !AWAITED.includes(String(type))) return;
+        const asker = source.sessionId === sessionId ? frameId : sessions.get(source.sessionId);
+        if (!asker || !AWAITED.includes(String(type))) return;
         if (requestId === loaderId && frameId === pageId) {
           coming = requestId;
           way = fieldsOf(request).method === "GET" ? "address" : "form";
         }
         // The end of a worker's script, which has no loader, is told elsewhere.
-        else if (loaderId) (requestId === loaderId ? framed : underWay).set(requestId, frameId);
+        else if (loaderId) underWay.set(requestId, asker);
       }),
-      connection.onEvent("Page.frameDetached", ({ frameId, reason }) => {
-        // Another site's page comes there, and tells in its own session when it has.
-        if (reason === "swap") return;
-        for (const requests of [underWay, framed]) forget(requests, frameId);
-      }),
-      connection.onEvent("Target.attachedToTarget", async ({ sessionId: id, targetInfo }, source) => {
+      connection.onEvent("Target.attachedToTarget", ({ sessionId: id, targetInfo }, source) => {
         if (source.sessionId !== sessionId) return;
-        sessionIds.add(id);
+        sessions.set(id, fieldsOf(targetInfo).targetId);
         connection.send("Network.enable", buffers, String(id)).catch(() => {});
-        const { targetId } = fieldsOf(targetInfo);
-        // An app is most of the page. What stands beside it, such as a chat, may never end fetching.
-        if ((await shareOf(connection, sessionId, targetId)) > 1 / 3) return;
-        sessionIds.delete(id);
-        forget(underWay, targetId);
       }),
       // The next document ends what the one before has asked for, and not all of that is told.
       connection.onEvent("Page.frameNavigated", ({ frame }, source) => {
         const { id, loaderId } = fieldsOf(frame);
         if (source.sessionId !== sessionId || id !== pageId) return;
+        hasCome = true;
         underWay.clear();
-        framed.clear();
         if (coming === loaderId) this.ways.set(pageId, way);
         // It may be the one before that, and told late.
         if (coming === loaderId || coming === FIRST) coming = undefined;
       }),
-      connection.onEvent("Network.loadingFinished", ({ requestId }) => {
-        underWay.delete(requestId);
-        framed.delete(requestId);
-      }),
+      connection.onEvent("Network.loadingFinished", ({ requestId }) => void underWay.delete(requestId)),
       // Also of what turns out to be a download.
       connection.onEvent("Network.loadingFailed", ({ requestId }) => {
         underWay.delete(requestId);
-        framed.delete(requestId);
         if (coming === requestId) coming = undefined;
       }),
       connection.onEvent("Target.detachedFromTarget", (detached) => {
@@ -168,22 +154,23 @@ export class PageRequests {
       let quietAt = performance.now() + delayMs;
       do {
         await pause(PAUSE_MS);
-        if (isBusy()) quietAt = Math.max(quietAt, performance.now() + REACHING_MS);
+        if (isBusy([pageId])) quietAt = Math.max(quietAt, performance.now() + REACHING_MS);
         else if (performance.now() >= quietAt) {
           const limit = { timeoutMs: deadline - performance.now() };
           // A page that can't tell has gone, or goes on to the next document, which is under way.
           const untilIdle = (id: unknown) =>
             evaluateInSession(connection, String(id), { expression: UNTIL_IDLE }, limit).catch(() => {});
-          await Promise.all([...sessionIds].map(untilIdle));
-          for (const [requestId, frameId] of framed) {
-            if ((await shareOf(connection, sessionId, frameId)) === 0) framed.delete(requestId);
-          }
-          if (!isBusy() && framed.size === 0) break;
+          await untilIdle(sessionId);
+          const frames = new Set([...sessions.values(), ...underWay.values()]);
+          frames.delete(pageId);
+          const apps = await appsAmong(connection, sessionId, [...frames]);
+          await Promise.all([...sessions].map(([id, frameId]) => apps.includes(frameId) && untilIdle(id)));
+          if (!isBusy([pageId, ...apps])) break;
+          quietAt = performance.now() + REACHING_MS;
         }
       } while (performance.now() < deadline);
       for (const remove of removals) remove();
-      // A page that has gone by now has nothing to forget.
-      await forgetBlank(connection, sessionId).catch(() => {});
+      if (hasCome) await forgetBlank(connection, sessionId);
       // The session may serve others afterwards.
       connection.send("Network.disable", {}, sessionId).catch(() => {});
       connection.send("Target.setAutoAttach", { ...FRAMES, autoAttach: false }, sessionId).catch(() => {});
@@ -195,20 +182,24 @@ export class PageRequests {
 
 /** Many forms go back once they have saved, and would come to the empty page from which the tab has come here. */
 async function forgetBlank(connection: CdpConnection, sessionId: string): Promise<void> {
-  const { entries, currentIndex } = await connection.send("Page.getNavigationHistory", {}, sessionId);
-  const before = readRecords(Visited, entries)[Number(currentIndex) - 1];
-  if (before?.url === "about:blank") await connection.send("Page.resetNavigationHistory", {}, sessionId);
+  try {
+    const { entries, currentIndex } = await connection.send("Page.getNavigationHistory", {}, sessionId);
+    const before = readRecords(Visited, entries)[Number(currentIndex) - 1];
+    if (before?.url === "about:blank") await connection.send("Page.resetNavigationHistory", {}, sessionId);
+  } catch {
+    // The page has gone by now.
+  }
 }
 
-/** Of the window, as it stands in the page. Nothing, when it is hidden. */
-async function shareOf(connection: CdpConnection, sessionId: string, frameId: unknown): Promise<number> {
-  try {
+/** One takes a third of the window, or more. What stands beside it, such as a chat or advertisements, may never end fetching. */
+async function appsAmong(connection: CdpConnection, sessionId: string, frameIds: unknown[]): Promise<unknown[]> {
+  const apps = frameIds.map(async (frameId) => {
     const { backendNodeId } = await connection.send("DOM.getFrameOwner", { frameId }, sessionId);
     const { model } = await connection.send("DOM.getBoxModel", { backendNodeId }, sessionId);
     const { width, height } = fieldsOf(model);
     const window = await evaluateInSession(connection, sessionId, { expression: "outerWidth * outerHeight" });
-    return Number(height) > 1 ? (Number(width) * Number(height)) / Number(window) : 0;
-  } catch {
-    return 0;
-  }
+    return Number(width) * Number(height) > Number(window) / 3 ? [frameId] : [];
+  });
+  // Of one that has gone or is hidden nobody can tell a size.
+  return (await Promise.allSettled(apps)).flatMap((it) => (it.status === "fulfilled" ? it.value : []));
 }

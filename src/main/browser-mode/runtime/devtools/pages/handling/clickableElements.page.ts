@@ -1,4 +1,4 @@
-import type { ClickableElement, ElementState, PageSnapshot } from "@korvane/protocol";
+import type { ClickableElement, ElementState } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, findAll, holds, isText } from "#shared/shownTree.page.ts";
 import { freePointOf, innermostAt, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
@@ -14,11 +14,13 @@ import {
 } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
-import { ELEMENT_INDEX_ATTRIBUTE, FRAME, type Screen } from "../reading/pageScriptTerms.ts";
+import type { LookAnswer, Screen } from "../reading/pageAnswers.ts";
+import { ELEMENT_INDEX_ATTRIBUTE, FRAME } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
 import { type PageReading, readPage } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { canComeIn, liesBeside, noteScreen, screenNow, screensLeft } from "../reading/scrolling.page.ts";
+import { tellFrames } from "../reading/tellFrames.page.ts";
 import { startOf, textOf } from "../reading/textOf.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import { wordsBeside } from "../recognising/seenControls.page.ts";
@@ -32,7 +34,7 @@ const SUBMITS = 'button:not([type="button" i], [type="reset" i]), input[type="su
 const BUTTONS = 'button, input:is([type="submit" i], [type="button" i], [type="reset" i], [type="image" i])';
 
 /** Marks what a user could click on the screen now, or beside it, so that later actions can name it by its index. */
-export default function snapshotClickableElements(first: number, screen?: Screen): PageSnapshot {
+export default function snapshotClickableElements(first: number, screen?: Screen): LookAnswer {
   noteScreen(screen);
   for (const element of findAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   const reading = readPage();
@@ -83,6 +85,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
     // A page that only begins has no body.
     text: document.body ? textOf(document.body, "screen", withoutCovered(reading, dialog), visible, first) : "",
     elements,
+    frames: tellFrames(visible, first),
     screensBelow: screensLeft(1) || undefined,
     shownMeanwhile: shownMeanwhile || undefined,
     stillLoading: document.readyState === "loading" || undefined,

@@ -467,6 +467,17 @@ test.each([
   expect(await evaluate("title.value")).toBe("Lamps");
 });
 
+test("whoever writes in the page goes on there while the agent writes in a frame", async () => {
+  const { ask, evaluate } = await onForm(`<input id="own"><iframe srcdoc="<textarea>"></iframe>`);
+  const { write } = await personAt(ask);
+  await evaluate("own.focus()");
+  await write("12");
+  const { elements } = Object(await ask("browser_snapshot"));
+  await ask("browser_type", { elementIndex: elements.at(-1).index, text: "A pot" });
+  await write("3");
+  expect(await ask("browser_get_text")).toBe("123\nA pot");
+});
+
 test.each([
   ["a field", `<textarea id="own">A pot</textarea>`],
   ["an editor", `<div id="own" contenteditable>A pot</div>`],

@@ -10,6 +10,7 @@ import { FRAME, type PageActions, type SeenPoint } from "../reading/pageScriptTe
 import { readPage } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { findCuttingBoxes, middleOfWindow, noteWheelBoxes, scrollByScreen } from "../reading/scrolling.page.ts";
+import { tellFrames } from "../reading/tellFrames.page.ts";
 import { textOf } from "../reading/textOf.page.ts";
 import { focusedElement, followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
@@ -64,7 +65,7 @@ export default {
     if (latest) latest.beside = target.beside ?? "";
     if ("x" in target) findAtPoint(target);
     else lookOf(target.elementIndex).find(target.elementIndex, target.isPress);
-    const told = latest?.tellFound() ?? { name: "", beside: "" };
+    const told = LastLook.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target ? { ...told, inFrame: inFrameAt(target) } : told;
   },
 
@@ -83,8 +84,6 @@ export default {
     LastLook.latest?.requireAimedAt(frame, false);
     return frame;
   },
-
-  shownFrame: (place) => shownFrames()[place],
 
   aimAtPoint(point) {
     findAtPoint(point);
@@ -151,6 +150,14 @@ export default {
     }
   },
 
+  enterFrame: takeFocusOver,
+
+  leaveFrame() {
+    const typing = followTyping();
+    typing.isAgents = false;
+    if (personHasTyped()) typing.goBack?.();
+  },
+
   async selectChange(change) {
     const { filled } = LastLook.latest ?? {};
     // An editor may still draw what came before, and set the cursor. Then it has to hear of this.
@@ -170,10 +177,9 @@ export default {
 
   markCapturing(isCapturing, isWholePage) {
     document.documentElement?.toggleAttribute(CAPTURING_ATTRIBUTE, isCapturing);
-    return { pixelRatio: devicePixelRatio, frames: isCapturing ? notePicture(isWholePage) : 0 };
+    if (isCapturing) (LastLook.latest ?? new LastLook([])).takePicture(isWholePage);
+    return devicePixelRatio;
   },
-
-  notePicture,
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
   scrollToElement(index) {
@@ -195,20 +201,13 @@ export default {
 
   visibleText(maxLength) {
     followTyping();
-    return document.body
-      ? textOf(document.body, "page", readPage(), shownFrames()).slice(0, maxLength ?? undefined)
-      : "";
+    const frames = findAll(FRAME).filter(
+      (it) => hasSize(it) && it.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
+    );
+    const text = document.body ? textOf(document.body, "page", readPage(), frames) : "";
+    return { url: location.href, text: text.slice(0, maxLength ?? undefined), frames: tellFrames(frames) };
   },
 } satisfies PageActions;
-
-/** What names one is its place among them. */
-const shownFrames = () =>
-  findAll(FRAME).filter((it) => hasSize(it) && it.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
-
-function notePicture(isWholePage: boolean): number {
-  (LastLook.latest ?? new LastLook([])).takePicture(isWholePage);
-  return shownFrames().length;
-}
 
 /** Some pages draw a field anew at each letter, with its text, and give the new one the focus. */
 function filledField(): Element | undefined {
@@ -232,7 +231,7 @@ async function drawn(): Promise<void> {
 /** Without a look at the page there is nothing to compare. */
 function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {
   if (!LastLook.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
-  return LastLook.latest?.findAt(point);
+  return (LastLook.latest ?? new LastLook([])).findAt(point);
 }
 
 /** Where that point lies in the frame there, if one does. */

@@ -1,11 +1,11 @@
 import { scriptCall } from "../../connection/scriptCall.ts";
-import type { PageActions, Screen } from "../reading/pageScriptTerms.ts";
+import type { Screen } from "../reading/pageAnswers.ts";
+import type { PageActions } from "../reading/pageScriptTerms.ts";
 import snapshotClickableElements from "./clickableElements.page.ts?script";
 import pageActions from "./pageActions.page.ts?script";
 
 /** With the numbers from the first one on. */
-export const lookScript = (first: number, screen?: Screen) =>
-  onceThereIsContent(scriptCall(snapshotClickableElements, first, screen));
+export const lookScript = (first: number, screen?: Screen) => scriptCall(snapshotClickableElements, first, screen);
 
 export function pageActionScript<Name extends keyof PageActions>(name: Name, ...args: Parameters<PageActions[Name]>) {
   return scriptCall(`${pageActions}.${name}`, ...args);

@@ -1,4 +1,4 @@
-import { openRecord, SeenThing, z } from "@korvane/protocol";
+import { openRecord, PageSnapshot, SeenThing, z } from "@korvane/protocol";
 
 // What the scripts answer that we run in store pages, beside what the agent's tools tell. It is checked on arrival: the
 // page's own can change it.
@@ -6,6 +6,19 @@ import { openRecord, SeenThing, z } from "@korvane/protocol";
 /** In pixels of the viewport. */
 export const PointAnswer = openRecord({ x: z.number(), y: z.number() });
 export type Point = z.infer<typeof PointAnswer>;
+
+/** What is on show, from one height of the page to another. */
+const Screen = openRecord({ top: z.number(), bottom: z.number() });
+export type Screen = z.infer<typeof Screen>;
+
+/** It stands in the text as "@[index]". */
+const FrameAnswer = openRecord({ index: z.number(), screen: Screen, isInMiddle: z.boolean() });
+export type FrameAnswer = z.infer<typeof FrameAnswer>;
+const frames = z.array(FrameAnswer);
+export const TextAnswer = openRecord({ url: z.string(), text: z.string(), frames });
+export type TextAnswer = z.infer<typeof TextAnswer>;
+export const LookAnswer = PageSnapshot.extend({ frames });
+export type LookAnswer = z.infer<typeof LookAnswer>;
 
 /** Only the user can choose a file, and a click opens the system's dialog. */
 const FileField = openRecord({ takesFile: z.literal(true) });

@@ -1,4 +1,12 @@
-import type { Change, FieldContent, HereAnswer, Point, PreparedField, SeenThingAnswer } from "./pageAnswers.ts";
+import type {
+  Change,
+  FieldContent,
+  HereAnswer,
+  Point,
+  PreparedField,
+  SeenThingAnswer,
+  TextAnswer,
+} from "./pageAnswers.ts";
 
 // What the main process and the scripts that it runs in store pages agree on.
 
@@ -6,6 +14,8 @@ export const ELEMENT_INDEX_ATTRIBUTE = "data-bm-idx";
 export { NUMBERS_OF_PAGE } from "@korvane/protocol";
 /** A page within the page. */
 export const FRAME = "iframe, frame";
+/** The document has those of its last text under this name. */
+export const FRAMES = "korvane.frames";
 export const UNREAD = "not read; a picture shows it";
 
 /** Which page an address stands for. A plain fragment is a place in it; other fragments name pages of their own. */
@@ -22,11 +32,6 @@ export interface MousePress extends Point {
   clickCount: number;
   /** The page around a frame has it. */
   hasKeyboard?: boolean;
-}
-
-export interface Screen {
-  top: number;
-  bottom: number;
 }
 
 export interface PageActions {
@@ -52,8 +57,6 @@ export interface PageActions {
   middleOfWindow(): unknown;
   /** Fails when it isn't what was aimed at. */
   frameAt(point: Point): unknown;
-  /** Of all that are on show. */
-  shownFrame(place: number): unknown;
   aimAtPoint(point: SeenPoint): void;
   /** From then on, a press that would reach something else than was aimed at is kept from the page. */
   guardPress(): void;
@@ -67,13 +70,15 @@ export interface PageActions {
   endInput(): { refusal?: string };
   /** Focuses the field, and tells what is still to be typed there. One that takes no typed characters gets the text as its value. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
+  /** Before the agent writes in one. */
+  enterFrame(): void;
+  /** Whoever writes in the page goes on there. It hears none of the keys that a frame gets. */
+  leaveFrame(): void;
   /** In the editor that was prepared. */
   selectChange(change: Change): Promise<void>;
   readPreparedField(expected: string): Promise<FieldContent>;
-  /** Gives how many pixels of the screen one of the page's takes, and how many frames are on show. */
-  markCapturing(isCapturing: boolean, isWholePage: boolean): { pixelRatio: number; frames: number };
-  /** Gives how many frames are on show. */
-  notePicture(isWholePage: boolean): number;
+  /** Gives how many pixels of the screen one of the page's takes. */
+  markCapturing(isCapturing: boolean, isWholePage: boolean): number;
   scrollToElement(index: number): void;
   scrollWindow(deltaX: number, deltaY: number): void;
   /** Whether anything has moved. Nothing, when a frame in the middle may. */
@@ -83,5 +88,5 @@ export interface PageActions {
   /** Which of them the page scrolls itself. */
   noteWheelBoxes(indexes: number[]): void;
   /** All of it without a length, which arrives as null. */
-  visibleText(maxLength?: number | null): string;
+  visibleText(maxLength?: number | null): TextAnswer;
 }

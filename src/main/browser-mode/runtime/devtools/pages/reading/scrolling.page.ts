@@ -2,7 +2,7 @@ import { parentOf } from "#shared/shownTree.page.ts";
 import { innermostAt } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
-import type { Screen } from "./pageScriptTerms.ts";
+import type { Screen } from "./pageAnswers.ts";
 
 type Direction = 1 | -1;
 

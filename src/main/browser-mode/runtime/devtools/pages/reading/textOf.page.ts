@@ -70,7 +70,9 @@ export function textOf(
     };
 
     const index = indexes.get(element);
-    if (index !== undefined) page.write(MARK + index, { boxes: [shownPartOf(element).getBoundingClientRect()], cell });
+    // What stands in a frame has lines of its own.
+    const marked = () => (element.matches(FRAME) ? [] : [shownPartOf(element).getBoundingClientRect()]);
+    if (index !== undefined) page.write(MARK + index, { boxes: marked(), cell });
     // Ant Design names each picture, also those beside words.
     const isSaidTwice = view === "name" && hasWords && element.role === "img";
     if (!isSaidTwice) write(ownTextOf(element, reading, view, index !== undefined), { boxes });
