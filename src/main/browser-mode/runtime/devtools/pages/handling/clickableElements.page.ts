@@ -8,8 +8,8 @@ import {
   dialogInFront,
   isBehind,
   isEditor,
-  OPENS_LIST,
   OPTION,
+  openerOfList,
   showsHand,
 } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
@@ -38,7 +38,8 @@ export default function snapshotClickableElements(first: number, screen?: Screen
   noteScreen(screen);
   for (const element of findAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   const reading = readPage();
-  const dialog = dialogInFront();
+  const opener = openerOfList();
+  const dialog = dialogInFront(opener);
   const controls = new Set(controlsOnPage());
   const onScreen = [...reading.spans.keys()].filter(
     (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
@@ -69,7 +70,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
       ...stateOf(element, name),
       ...centreOf(element.getBoundingClientRect()),
       row: startOf(beside, MOST_BESIDE) || undefined,
-      ...formOf(element),
+      ...formOf(element, opener),
     };
   });
   shareRoom(elements.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
@@ -154,17 +155,16 @@ function shareRoom(states: ElementState[]): void {
   }
 }
 
-function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
+function formOf(element: Element, opener: Element | undefined): Pick<ClickableElement, "form" | "submits"> {
   const isButton = element.matches(BUTTONS);
   const isOption = element.matches(OPTION);
   if (!isButton && !isOption && !isEditor(element) && !element.matches("input, textarea, select")) return {};
   // The list of a form's field may hang anywhere on the page, and an editor may be all of a frame.
-  const around = isOption
-    ? document.querySelector(`${OPENS_LIST}[aria-expanded=true]`)
-    : element === document.body && frameElement;
+  const around = isOption ? opener : element === document.body && frameElement;
   const field = around || element;
   const owner = (field as Partial<HTMLInputElement>).form ?? field.closest("form");
   if (!owner) return {};
+  // Many have one that nobody sees, for the Enter key.
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS) && it.checkVisibility());
   const form = (sender && nameOf(sender)) || String(findAll("form", owner.ownerDocument).indexOf(owner));
   if (!isButton) return { form };

@@ -43,8 +43,6 @@ export function aimAt(element: Element, index: number): Point {
   const box = shown.getBoundingClientRect();
   if (box.width === 0 || box.height === 0) throw refusal(`elementIndex ${index} is not visible`);
   if (element.matches(":disabled")) throw refusal(`elementIndex ${index} is disabled`);
-  // Its options open in a window of the browser's own. Where several are on show, a press would choose the one in the middle.
-  if (element.matches("select")) throw refusal(`elementIndex ${index} takes one of its options as a text`);
   const point = freePointOf(element);
   if (point) return point;
   const { x, y } = centreOf(box);

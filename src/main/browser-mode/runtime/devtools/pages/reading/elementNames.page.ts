@@ -12,11 +12,8 @@ export function nameOf(element: Element): string {
   const isField = element.matches(FIELDS) || isEditor(element);
   const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
   const text = isField ? "" : textOf(element, "name");
+  const label = givenNameOf(element) || text || labelTextOf(element) || (isField ? looseLabelOf(element) : "");
   // Many a hint only says "Please choose".
-  // Words that can be read on a button are its name, rather than one for screen readers or only for tests.
-  const isRead = /\p{L}/u.test(text) && !element.matches("[role=combobox]");
-  const given = (!isRead && givenNameOf(element)) || text;
-  const label = given || labelTextOf(element) || (isField ? looseLabelOf(element) : "");
   return (label || hintOf(element) || (isField ? "" : iconOf(element)) || content).slice(0, MAX_NAME_LENGTH);
 }
 

@@ -313,11 +313,10 @@ test("a button is asked about in its own words, a box by its label, a choice wit
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
     <label><input type="checkbox"> Gift wrap</label><select><option>10 a page<option>50 a page</select>
     <button><i class="fa-solid fa-trash"></i></button><p><label>Price</label><input placeholder="Please fill in"></p>
-    <label aria-label="This row"><input type="checkbox"><!--v-if--></label>
-    <button aria-label="orders-add"><b role="img" aria-label="plus"></b> Add</button>`);
+    <label aria-label="This row"><input type="checkbox"><!--v-if--></label>`);
   await ask("browser_snapshot");
-  const names = [0, 1, 2, 3, 4, 5, 6].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
-  const told = ["Delete account", "Gift wrap", "10 a page", "solid trash", "Price", "This row", "Add"].map((name) => ({
+  const names = [0, 1, 2, 3, 4, 5].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
+  const told = ["Delete account", "Gift wrap", "10 a page", "solid trash", "Price", "This row"].map((name) => ({
     name,
   }));
   expect(await Promise.all(names)).toMatchObject(told);

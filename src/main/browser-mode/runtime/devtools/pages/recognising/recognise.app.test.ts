@@ -667,13 +667,12 @@ test("what only opens or shows something says so, and what is for searching, but
     <button aria-expanded="false">Details</button><input type="search"><button>Delete</button><button aria-haspopup="false">Ship</button>
     <details><summary>Address <button>Edit</button></summary></details><p><a role="button" href="/orders/17">#17</a>
     <a role="button" href="/orders/17" data-method="delete">Delete</a></p><a role="menuitem" href="/orders">Orders</a>
-    <button popovertarget="menu">Actions</button><ul class="ant-pagination"><li style="cursor: pointer">2</ul>`);
+    <button popovertarget="more">More</button><ul class="el-pagination"><li style="cursor: pointer">2</li><button>Delete</button></ul>
+    <p style="cursor: pointer">2</p>`);
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
-  const shown = Array.from({ length: 12 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
-  const nothing = Array(3).fill(undefined);
-  const links = ["page", undefined, "page"];
-  expect(await Promise.all(shown)).toEqual(["page", "part", "part", "search", ...nothing, ...links, "part", "page"]);
+  const shown = Array.from({ length: 14 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
+  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,");
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
@@ -689,7 +688,7 @@ test("a button that sends its form is no look, though it says that it opens a di
 
 test("an entry of a menu is told with the row in which that was opened", async () => {
   const row = (order: string) =>
-    `<p>${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
+    `<p title="${order}" aria-label="${order}">${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
   const { ask } = await onForm(
     `<h1>Orders</h1>${row("#17")}${row("#18")}<div role="menu"><button>Refund…</button></div>`,
   );
