@@ -1,7 +1,7 @@
 import type { ClickableElement, ElementState } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, closestShown, findAll } from "#shared/shownTree.page.ts";
-import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
+import { ancestorsOf, closestShown, findAll, holds, isText } from "#shared/shownTree.page.ts";
+import { freePointOf, innermostAt, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
 import {
   CHOICES,
@@ -18,7 +18,7 @@ import { stateOf } from "../reading/elementState.page.ts";
 import type { LookAnswer, Screen } from "../reading/pageAnswers.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, FRAME } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
-import { readPage } from "../reading/readPage.page.ts";
+import { type PageReading, readPage } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { canComeIn, liesBeside, noteScreen, screenNow, screensLeft } from "../reading/scrolling.page.ts";
 import { tellFrames } from "../reading/tellFrames.page.ts";
@@ -85,13 +85,24 @@ export default function snapshotClickableElements(first: number, screen?: Screen
     url: location.href,
     title: document.title,
     // A page that only begins has no body.
-    text: document.body ? textOf(document.body, "screen", reading, visible, first) : "",
+    text: document.body ? textOf(document.body, "screen", withoutCovered(reading, dialog), visible, first) : "",
     elements,
     frames: tellFrames(visible, first),
     screensBelow: screensLeft(1) || undefined,
     shownMeanwhile: shownMeanwhile || undefined,
     stillLoading: document.readyState === "loading" || undefined,
   };
+}
+
+/** Without what a dialog and its dark sheet lie over. A message may lie over both. */
+function withoutCovered(reading: PageReading, dialog: Element | undefined): PageReading {
+  if (!dialog) return reading;
+  const isCovered = (it: Element) =>
+    isBehind(it, dialog) &&
+    (!it.textContent.trim() || [...it.childNodes].some((node) => isText(node) && node.data.trim() !== "")) &&
+    !holds(it, dialog) &&
+    !holds(it, innermostAt(centreOf(it.getBoundingClientRect())) ?? dialog);
+  return { ...reading, spans: new Map([...reading.spans].filter(([it]) => !isCovered(it))) };
 }
 
 /** Many tables link each cell of a row to the same page. A picture that comes first there says less than the name behind it. */

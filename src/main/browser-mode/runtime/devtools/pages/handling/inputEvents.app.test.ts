@@ -202,9 +202,10 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
-test("a field that holds another text once it is left is told before a button sends it", async () => {
+test("a field that holds another text once it is left is told before a button sends it, but not one that makes a tag of it", async () => {
   const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
-    <input><button onclick="did.push('saved')">Save</button><script>did = []</script>`);
+    <p><input onblur="this.before(this.value, ' × '); this.value = ''"></p>
+    <button onclick="did.push('saved')">Save</button><script>did = []</script>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
   const save = () => ask("browser_click", { elementIndex: 2 });

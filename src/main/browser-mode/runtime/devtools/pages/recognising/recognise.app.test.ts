@@ -705,6 +705,19 @@ test("one of several switches is told with its row, though that is the only one"
   expect(told).toMatchObject({ beside: "On Mug New" });
 });
 
+test("a row is still the same one when what it shows only under the pointer has gone", async () => {
+  const row = (order: string) =>
+    `<tr><td><i>Select</i> ${order}<td><button onclick="did.push('${order}')">Open</button></tr>`;
+  const { ask, evaluate } =
+    await onForm(`<style>tr:not(:hover) i { visibility: hidden }</style><table>${row("#17")}${row("#18")}</table>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(Object(await ask("browser_snapshot")).text).toContain("Select #18");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["#18", "#17", "#18"]);
+});
+
 test("a button keeps its name when its tooltip takes the title over, as the pointer comes", async () => {
   const row = (who: string) =>
     `<tr><td>${who}</td><td><button title="Delete"><svg width="9" height="9"></svg></button>`;
