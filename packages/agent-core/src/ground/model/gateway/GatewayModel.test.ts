@@ -352,6 +352,10 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
       reply.refuse(403, { error: { message: "The request failed because your account has an overdue balance." } }),
   ],
   ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(400, { error: "You have reached your specified API usage limits." })],
+  // Of plans, for some hours or until the next week.
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(429, { error: "hour allocated quota exceeded." })],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(429, { error: "已达到 5 小时的使用上限。" })],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(429, { error: "You have exceeded the 5-hour usage quota." })],
   [
     "USER_TENANT_MODEL_UNAVAILABLE",
     1,
