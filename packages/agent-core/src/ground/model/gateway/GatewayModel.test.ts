@@ -383,6 +383,8 @@ test("a call that comes as text isn't an answer, and a text that tells of one is
     '<minimax:tool_call>\n<invoke name="read">',
     "I'll read it.]<]minimax[>[<tool_call>",
     "[TOOL_CALLS]read",
+    '<|open|>tools<|sep|><|open|>call tool="read" index="1"<|sep|>',
+    "<|channel|>commentary to=functions.read <|message|>{}",
     '{"name": "read", "arguments": {"path": "a.txt"}}',
     '```json\n{"name": "read", "parameters": {}}\n```',
   ];
@@ -477,6 +479,16 @@ test("an answer for which the window had no room is given anew after a summary",
   expect(asked).toHaveLength(2);
   expect(JSON.stringify(messages)).toMatch(/context-compaction.*The whole answer/);
   expect(JSON.stringify(messages)).not.toContain("cut off");
+});
+
+test("a long remark that ends in a call written as text is taken back, and the model asked anew", async () => {
+  const { window } = await agentAsking([
+    (reply) => reply.say(LONG_ANSWER, "<tool_call>"),
+    (reply) => reply.say("The whole answer."),
+  ]);
+  const { sessionId } = await window.run("Hello");
+  const { messages } = await window.snapshot(sessionId);
+  expect(messages.at(-1)?.parts).toMatchObject([{ type: "text", text: "The whole answer." }]);
 });
 
 test.each([LONG_ANSWER, "Hm."])("thoughts that only have an end mark don't stand in the answer", async (thought) => {

@@ -41,7 +41,7 @@ export const COMPLAINTS = {
  * maker's own, or as the JSON with which the answer begins.
  */
 export const WRITTEN_CALL =
-  /DSML|<[|｜]?(minimax:)?tool.?call|\[TOOL_CALL|<(function=|invoke )|^\s*(`{3}\w*\s*)?\{\s*"name":\s*"[^"]+",\s*"(arguments|parameters)":/;
+  /DSML|<[|｜]?(minimax:)?tool.?call|\[TOOL_CALL|<(function=|invoke |\|open\|>)|\bto=functions\.|^\s*(`{3}\w*\s*)?\{\s*"name":\s*"[^"]+",\s*"(arguments|parameters)":/;
 
 /** Why an answer has ended. Any other word is that of a failure. */
 export const ENDINGS = {
