@@ -515,7 +515,7 @@ test.each([
 
 test.each(["a cancel", "the port's close"])("%s ends a wait, which is never answered", async (end) => {
   const { port, send, answersTo } = await onForm();
-  const looks = vi.spyOn(chromium.browser, "evaluate");
+  const looks = vi.spyOn(chromium.browser, "hasElement");
   onTestFinished(() => looks.mockRestore());
   const requestId = send("browser_wait", { elementIndex: 9, timeoutMs: 60_000 });
   await vi.waitUntil(() => looks.mock.lastCall, { timeout: 30_000 });

@@ -65,7 +65,7 @@ export default {
     if (latest) latest.beside = target.beside ?? "";
     if ("x" in target) findAtPoint(target);
     else lookOf(target.elementIndex).find(target.elementIndex, target.isPress);
-    const told = latest?.tellFound() ?? { name: "", beside: "" };
+    const told = LastLook.latest?.tellFound() ?? { name: "", beside: "" };
     return "x" in target ? { ...told, inFrame: inFrameAt(target) } : told;
   },
 
@@ -231,7 +231,7 @@ async function drawn(): Promise<void> {
 /** Without a look at the page there is nothing to compare. */
 function findAtPoint({ seenUrl, ...point }: SeenPoint): Element | undefined {
   if (!LastLook.latest && seenUrl) throw refusal(`${seenUrl} has been loaded anew; take a new picture`);
-  return LastLook.latest?.findAt(point);
+  return (LastLook.latest ?? new LastLook([])).findAt(point);
 }
 
 /** Where that point lies in the frame there, if one does. */
