@@ -272,7 +272,7 @@ test("a command that fails says why, without its secret", async () => {
   const config = { mcpServers: { stock: { command: process.execPath, args: [SAMPLE] }, shop } };
   const load = () => setUp("import", { format: "cursor", config });
   const { errorText, data } = await load();
-  expect(errorText).toMatch(/\(shop: .*Error: Set SHOP_KEY/s);
+  expect(errorText).toMatch(/\(shop: .*Error: Set SHOP_KEY\s+Node.js \S+\)$/s);
   expect((await setUp("status", { operationId: data.operation.operationId })).errorText).toBe(errorText);
   expect((await load()).errorText).toContain("Set SHOP_KEY");
   writeFileSync(key, "");

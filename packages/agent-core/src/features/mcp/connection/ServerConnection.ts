@@ -34,8 +34,7 @@ const WITHOUT_WORD_ON_SESSION = [405, 429, 502, 503, 504];
 const MOST_PAGES = 100;
 const CATALOG_CHARACTERS = 5_000_000;
 const NOTICE_INTERVAL_MS = 1_000;
-/** Room for what is wrong and, behind it, all the places in the code that a program in JavaScript then names. */
-const DETAIL_LENGTH = 4_000;
+const DETAIL_LENGTH = 2_000;
 /** What a program needs to show a window, to open the browser for a sign-in (`xdg-open`), and to get out through a proxy. */
 const ALSO_INHERITED =
   /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|KDE_SESSION_VERSION|LANG|LC_\w+|\w+_proxy|NODE_EXTRA_CA_CERTS)$/i;
@@ -78,6 +77,8 @@ export class ServerConnection {
       const limit = this.options.transport.kind === "stdio" ? COMMAND_START_LIMIT_MS : START_LIMIT_MS;
       await withTimeout(() => this.#client.connect(transport, { timeout: limit }), limit);
     } catch (error) {
+      // What it waits for, it has mostly said: a sign-in, say.
+      await this.#process?.close();
       throw this.#failure("MCP_CONNECTION_UNAVAILABLE", error);
     }
     const lose = (cause: unknown) => onLost(this.#failure("MCP_CONNECTION_UNAVAILABLE", cause));

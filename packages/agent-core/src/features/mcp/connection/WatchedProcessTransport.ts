@@ -7,6 +7,8 @@ import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 
 const KEPT_ERROR_OUTPUT = 20_000;
 const MOST_STRAY_LINES = 10_000;
+/** The places in its code that a program in JavaScript lists behind what is wrong. */
+const STACK_LINES = /^\s+at .*\n?/gm;
 
 /**
  * Runs "$@" beside a watcher that ends the whole process group, first by asking, once our end of descriptor 3 closes.
@@ -27,8 +29,9 @@ export class WatchedProcessTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void;
   onerror?: (error: Error) => void;
   onclose?: () => void;
-  /** Once the process has ended: why, which the end of its error output mostly says. */
+  /** Once it is closed: why, which the end of its error output mostly says. */
   lastWords = "";
+  #errorOutput = "";
   /** It was given up for a message longer than we read. */
   hasOverflowed = false;
   #child: ChildProcessWithoutNullStreams | undefined;
@@ -48,9 +51,8 @@ export class WatchedProcessTransport implements Transport {
       stdio: ["pipe", "pipe", "pipe", "pipe"],
     });
     this.#child = child;
-    let errorOutput = "";
     child.stderr.setEncoding("utf8").on("data", (text) => {
-      errorOutput = (errorOutput + text).slice(-KEPT_ERROR_OUTPUT);
+      this.#errorOutput = (this.#errorOutput + text).slice(-KEPT_ERROR_OUTPUT);
     });
     child.stdout.on("data", (bytes) => this.#receive(bytes));
     // A pipe fails when the process has ended, which is told below.
@@ -58,8 +60,7 @@ export class WatchedProcessTransport implements Transport {
     child.on("exit", () => child.stdio[3]?.destroy());
     child.on("close", (code, signal) => {
       // `npx` says nothing when a package can't be installed.
-      const silentEnd = `the command has ended with ${code ?? signal}, and gave no reason`;
-      this.lastWords ||= stripVTControlCharacters(errorOutput).trim() || silentEnd;
+      this.#errorOutput ||= `the command has ended with ${code ?? signal}, and gave no reason`;
       void this.close();
     });
     await once(child, "spawn").catch((error: NodeJS.ErrnoException) => {
@@ -76,6 +77,7 @@ export class WatchedProcessTransport implements Transport {
     const child = this.#child;
     if (!child) return;
     this.#child = undefined;
+    this.lastWords ||= stripVTControlCharacters(this.#errorOutput).replace(STACK_LINES, "").trim();
     for (const pipe of child.stdio) pipe?.destroy();
     this.onclose?.();
   }

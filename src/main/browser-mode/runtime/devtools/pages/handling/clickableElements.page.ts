@@ -154,7 +154,7 @@ function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
   const owner = (field as Partial<HTMLInputElement>).form ?? field.closest("form");
   if (!owner) return {};
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
-  const form = (sender && nameOf(sender)) || String([...owner.ownerDocument.forms].indexOf(owner));
+  const form = (sender && nameOf(sender)) || String(findAll("form", owner.ownerDocument).indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};
 }

@@ -407,6 +407,23 @@ test("what components have for themselves is read, filled in and pressed like al
   expect(Object(await ask("browser_snapshot")).text).toContain("Table Price @[2 7.50] @[3 Save]");
 });
 
+test("a component that is itself the control, and one that its label stands beside, have a number, a name and a state", async () => {
+  const { ask } = await onForm(`<label for="stock">Stock</label>${component("", "<input value='20'>", `id="stock"`)}
+    <label for="tax">Charge tax</label>${component("", "<svg width='9' height='9'></svg>", `id="tax" tabindex="0"`)}
+    ${component("Beside", `<slot style="overflow: hidden"></slot>`)}<script>
+      customElements.define("x-part", class extends HTMLElement {
+        static formAssociated = true;
+        checked = this.id === "tax" || undefined;
+      });
+    </script>`);
+  const { text, elements } = Object(await ask("browser_snapshot"));
+  expect(text).toBe("Stock @[0 20] Charge tax @[1 ✓] Beside");
+  expect(elements).toMatchObject([
+    { name: "Stock", value: "20" },
+    { name: "Charge tax", state: "checked" },
+  ]);
+});
+
 test("a dialog of a component is in front of the page, and what it was given can be pressed", async () => {
   const drawn = `<button>Menu</button>
     <div style="position: fixed; inset: 0; background: white" role="dialog" aria-modal="true" tabindex="0">

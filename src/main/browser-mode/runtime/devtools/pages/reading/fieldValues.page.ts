@@ -55,6 +55,13 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
   return shown;
 }
 
+/** As `aria-checked`. Element Plus says it only there, and leaves its input as it was. */
+export function tickOf(element: Element): string {
+  const { checked, indeterminate } = element as Partial<HTMLInputElement>;
+  const isTicked = element.matches("[type=checkbox], [type=radio]") || element.shadowRoot !== null;
+  return element.getAttribute("aria-checked") ?? (indeterminate ? "mixed" : isTicked ? String(checked) : "");
+}
+
 export function shownTextOf(field: Element): string {
   if (field instanceof HTMLSelectElement) return Array.from(field.selectedOptions, ({ label }) => label).join(", ");
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;

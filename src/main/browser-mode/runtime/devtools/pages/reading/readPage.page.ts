@@ -1,5 +1,5 @@
 import { childrenOf, isElement, isText } from "#shared/shownTree.page.ts";
-import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
+import { SHOWS_VALUE, shownTextOf, tickOf } from "./fieldValues.page.ts";
 import { withoutMarks } from "./PageText.page.ts";
 
 /** What a reader sees, and what is said of things, such as a picture's name. */
@@ -45,7 +45,7 @@ export function boxOf(element: Element, { boxes }: PageReading): DOMRect {
   return box;
 }
 
-export const tipOf = (element: Element) => TIPS.map((name) => element.getAttribute(name)).find(Boolean);
+const tipOf = (element: Element) => TIPS.map((name) => element.getAttribute(name)).find(Boolean);
 export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join(" ");
 
 function readInto(reading: PageReading, element: Element, isParentShown: boolean): void {
@@ -76,7 +76,6 @@ export function isEmpty(box: Element, reading: PageReading): boolean {
 }
 
 export function contentOf(field: Element): string | undefined {
-  const isTicked = field instanceof HTMLInputElement && field.matches("[type=checkbox], [type=radio]") && field.checked;
-  if (isTicked || field.getAttribute("aria-checked") === "true") return TICK;
+  if (tickOf(field) === "true") return TICK;
   return field.matches(SHOWS_VALUE) ? shownTextOf(field) : undefined;
 }

@@ -151,9 +151,9 @@ const positionOf = ({ node }: Part) => (isElement(node) ? getComputedStyle(node)
 const leftOf = ({ boxes }: Part) => boxes[0]?.left ?? 0;
 
 /** Whoever reads the whole page can unfold or scroll to what is in it. What is only for screen readers is there once more. */
-function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, view: View): boolean {
-  // How a body cuts off its content is how the window does.
-  if (view === "name" || element === document.body) return false;
+function hidesAll(element: Element, { display, overflow, opacity }: CSSStyleDeclaration, view: View): boolean {
+  // How a body cuts off its content is how the window does. What has no box of its own, such as a slot, cuts off nothing.
+  if (view === "name" || element === document.body || display === "contents") return false;
   if (view === "screen" && opacity === "0") return true;
   if (!/hidden|clip/.test(overflow)) return false;
   const { width, height } = element.getBoundingClientRect();

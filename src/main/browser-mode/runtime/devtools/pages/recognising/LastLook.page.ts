@@ -1,7 +1,7 @@
 import type { SeenThing } from "@korvane/protocol";
 import { ancestorsOf, closestShown } from "#shared/shownTree.page.ts";
 import { innermostAt, reaches } from "../reading/aiming.page.ts";
-import { CHOICES, controlOf, LEADS_ON, OPENS_PART, SEARCHES } from "../reading/controlsOnPage.page.ts";
+import { CHOICES, controlOf, LEADS_ON, OPENS_PART, OVERLAY, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
@@ -9,7 +9,7 @@ import { boxOf, type PageReading, type ReadText, readPage, textsIn } from "../re
 import { refusal } from "../reading/refusal.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
-import { type Meant, OVERLAY, recognise } from "./recognise.page.ts";
+import { type Meant, recognise } from "./recognise.page.ts";
 import { headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 
 const OPEN = "[aria-haspopup][aria-expanded=true]";
