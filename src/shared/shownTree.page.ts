@@ -2,13 +2,18 @@
 export const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE;
 export const isText = (node: Node): node is Text => node.nodeType === Node.TEXT_NODE;
 
+/** As the browser knows them. Components made with Stencil, such as Ionic's, leave out what they draw when they are asked. */
+const wayOf = (name: "firstChild" | "nextSibling") =>
+  Object.getOwnPropertyDescriptor(Node.prototype, name)?.get as (this: Node) => Node | null;
+const [firstOf, nextOf] = [wayOf("firstChild"), wayOf("nextSibling")];
+
 /** As they are shown: a component has its own, with places for those that it is given. */
 export function childrenOf(element: Element): Node[] {
   if (element instanceof HTMLDetailsElement && !element.open) return [...element.querySelectorAll(":scope > summary")];
   const nodes = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
   if (nodes.length > 0) return nodes;
   // Going through `childNodes` takes three times as long.
-  for (let node = (element.shadowRoot ?? element).firstChild; node; node = node.nextSibling) nodes.push(node);
+  for (let node = firstOf.call(element.shadowRoot ?? element); node; node = nextOf.call(node)) nodes.push(node);
   return nodes;
 }
 
@@ -35,10 +40,10 @@ export function holdersOf(element: Element): [Element, ...Element[]] {
 
 /** As `querySelectorAll`, but also in what components have for themselves. */
 export function findAll(selectors: string, root: Document | ShadowRoot = document): Element[] {
-  const inner = [...root.querySelectorAll("*")].flatMap((it) =>
-    it.shadowRoot ? findAll(selectors, it.shadowRoot) : [],
-  );
-  return [...root.querySelectorAll(selectors), ...inner];
+  const found = [...root.querySelectorAll(selectors)];
+  for (const { shadowRoot } of root.querySelectorAll("*"))
+    if (shadowRoot) found.push(...findAll(selectors, shadowRoot));
+  return found;
 }
 
 /** As `closest`, but also out of components. */

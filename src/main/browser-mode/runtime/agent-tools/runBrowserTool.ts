@@ -17,7 +17,6 @@ import type { BrowserModeManager } from "../BrowserModeManager.ts";
 import type { NativeLayer } from "../createNativeLayer.ts";
 import type { NativeCdpBrowser } from "../devtools/NativeCdpBrowser.ts";
 import type { Act } from "../devtools/pages/handling/inputEvents.ts";
-import { pageActionScript } from "../devtools/pages/handling/pageScripts.ts";
 import { BrowserToolError, refuse, throwIfCancelled } from "./BrowserToolError.ts";
 import { isFilledIn, type PageStep } from "./PageNotes.ts";
 import { ToolPages } from "./ToolPages.ts";
@@ -311,10 +310,9 @@ function readText(pageId: string, { browser, params }: ToolScope<"browser_get_te
 async function waitForElementIndex(pageId: string, { browser, params, signal }: ToolScope<"browser_wait">) {
   const { elementIndex: index, timeoutMs = WAIT_TIMEOUT_MS } = params;
   const deadline = performance.now() + timeoutMs;
-  const isPresent = `${pageActionScript("seenElement", index)}?.isConnected`;
   while (performance.now() < deadline) {
     throwIfCancelled(signal);
-    const found = await browser.evaluate(pageId, isPresent, undefined, index).catch((error) => {
+    const found = await browser.hasElement(pageId, index).catch((error) => {
       // A page between two documents can't answer yet. A browser that has gone never will.
       if (browser.isDisconnected()) throw error;
     });

@@ -232,16 +232,11 @@ export class NativeCdpBrowser {
     return readRecords(HistoryEntry, entries)[Number(currentIndex)];
   }
 
-  /**
-   * Runs as a user gesture, in the page itself or in the frame where that control stands. Gives false, and runs nothing, when
-   * `isCurrent` no longer holds once the page is reached.
-   */
-  evaluate(pageId: string, expression: string, isCurrent?: () => boolean, besideIndex = 0): Promise<unknown> {
+  /** Runs as a user gesture. Gives false, and runs nothing, when `isCurrent` no longer holds once the page is reached. */
+  evaluate(pageId: string, expression: string, isCurrent?: () => boolean): Promise<unknown> {
     return withPageSession(this.connection, pageId, async (sessionId) => {
       if (isCurrent && !isCurrent()) return false;
-      return new FramedPage(this.connection, sessionId).at(besideIndex, (page) =>
-        evaluateInSession(page, sessionId, { expression, userGesture: true }),
-      );
+      return evaluateInSession(this.connection, sessionId, { expression, userGesture: true });
     });
   }
 
@@ -284,9 +279,16 @@ export class NativeCdpBrowser {
     return withPageSession(this.connection, pageId, (sessionId) => work(new FramedPage(this.connection, sessionId)));
   }
 
+  /** Visible or not. */
+  hasElement(pageId: string, elementIndex: number): Promise<boolean> {
+    return this.inFrames(pageId, (page) => page.has(elementIndex));
+  }
+
   /** What the agent has filled in last: many pages save a field only once it is left. */
   async leaveFields(pageIds: string[]): Promise<void> {
-    await Promise.allSettled(pageIds.map((pageId) => this.evaluate(pageId, pageActionScript("leaveField"))));
+    // It may stand in a frame.
+    const leave = (pageId: string) => isTrueInAnyFrame(this.connection, pageId, pageActionScript("leaveField"));
+    await Promise.allSettled(pageIds.map(leave));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

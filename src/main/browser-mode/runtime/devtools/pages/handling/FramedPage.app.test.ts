@@ -32,13 +32,13 @@ test("what stands in frames is read, filled in and pressed like the page's own, 
 
 test("a description in a frame keeps its looks when a sentence is added, and the page's button then saves it", async () => {
   const { ask, evaluate } =
-    await onForm(`<form onsubmit="return false"><iframe title="Description"></iframe><button>Save</button></form><script>
+    await onForm(`<form onsubmit="return false"><iframe title="Description"></iframe><input type="submit" value="Save"></form><script>
     const { body } = document.querySelector("iframe").contentDocument;
     body.contentEditable = true;
     body.innerHTML = "<p>Our <b>best</b> mug, <a href='/care'>care</a></p><ul><li>300 ml</li></ul>";
     // As an editor does whose script runs in the page.
     body.firstChild.append(document.createTextNode(" tips"));
-    document.querySelector("button").onclick = () => (saved = body.innerHTML);
+    document.querySelector("input").onclick = () => (saved = body.innerHTML);
   </script>`);
   const { elements } = Object(await ask("browser_snapshot"));
   expect(elements).toContainEqual(expect.objectContaining({ name: "Description", form: "Save" }));
@@ -54,17 +54,22 @@ test("a press in a frame reaches it wherever the page shows it, by its number or
   const button = "<body style='margin: 0'><button onclick='parent.did.push(event.isTrusted)' style='margin: 30px'>Pay";
   const { ask, evaluate } =
     await onForm(`<header style="position: fixed; inset: 0 0 auto; height: 200px; z-index: 1"></header><script>did = []</script>
-    <iframe srcdoc="${button}" style="transform: scale(1.5); transform-origin: 0 0; border: 5px solid; margin-top: 1500px"></iframe>
+    <iframe id="frame" srcdoc="${button}" style="transform: scale(1.5); transform-origin: 0 0; border: 5px solid; margin-top: 1500px"></iframe>
     <p style="height: 2000px">`);
   await evaluate("scrollTo(0, 1450)");
   const { numbers } = await look(ask);
   await ask("browser_click", { elementIndex: numbers.Pay });
+  // Another document has come there since the last look.
+  await evaluate("new Promise((done) => (frame.onload = done, frame.srcdoc += '!'))");
   await ask("browser_screenshot");
-  const { x, y } = Object(await evaluate("document.querySelector('iframe').getBoundingClientRect().toJSON()"));
-  await ask("browser_click_by_coordinates", { x: x + 75, y: y + 70 });
+  const { x, y } = Object(await evaluate("frame.getBoundingClientRect().toJSON()"));
+  const point = { x: x + 75, y: y + 70, seenUrl: "https://shop.test/form" };
+  expect(await ask("browser_snapshot", { ...point, isPress: true })).toMatchObject({ name: "Pay!" });
+  await ask("browser_click_by_coordinates", point);
   expect(await evaluate("did")).toEqual([true, true]);
+  const { numbers: newNumbers } = await look(ask);
   await evaluate("document.querySelector('header').style.height = '100vh'");
-  await expect(ask("browser_click", { elementIndex: numbers.Pay })).rejects.toThrow("covered");
+  await expect(ask("browser_click", { elementIndex: newNumbers["Pay!"] })).rejects.toThrow("covered");
   expect(await evaluate("did.length")).toBe(2);
 });
 
@@ -72,7 +77,7 @@ test("a frame that has gone leaves its numbers to none that is like it", async (
   const order = (name: string) =>
     `<iframe title="Order" srcdoc="<button onclick='parent.did = 1'>${name}</button>"></iframe>`;
   const { ask, evaluate } = await onForm(`${order("Ship")}${order("Refund")}<script>did = 0</script>`);
-  await expect.poll(() => ask("browser_get_text")).toBe("Ship Refund");
+  await expect.poll(() => ask("browser_get_text")).toBe("Ship\nRefund");
   const { numbers } = await look(ask);
   await evaluate("document.querySelector('iframe').remove()");
   await expect(ask("browser_click", { elementIndex: numbers.Ship })).rejects.toThrow("not found");
@@ -126,7 +131,7 @@ test("a link in a frame leaves the page around it where it is, and what a frame 
   const { numbers, text } = await look(ask);
   expect(text).toContain("not read");
   await ask("browser_click", { elementIndex: numbers.Care });
-  expect(await ask("browser_get_text")).toBe("Answer\nCare [a frame: not read; a picture shows it]");
+  expect(await ask("browser_get_text")).toBe("Answer\nCare\n[a frame: not read; a picture shows it]");
 });
 
 test("of a frame that is taller than the window, a look has what is on screen", async () => {

@@ -43,14 +43,14 @@ export class FramedPage {
       this.look(frame, (index + 1) * NUMBERS_OF_PAGE, screen),
     );
     const middle = frames.find(({ isInMiddle }) => isInMiddle);
+    const messages = [...looks.values()].map(({ url, shownMeanwhile = "" }) => wordOf(url, shownMeanwhile, seen));
     return {
       ...seen,
       text: withFrames({ ...seen, frames }, looks, (index) => `@[${index} ${UNREAD}]`),
       // What shows only pictures can still be pressed as a whole.
       elements: seen.elements.flatMap((it) => looks.get(it.index)?.elements ?? it),
       screensBelow: seen.screensBelow ?? (middle && looks.get(middle.index)?.screensBelow),
-      shownMeanwhile:
-        [seen, ...looks.values()].flatMap(({ shownMeanwhile = [] }) => shownMeanwhile).join(" ") || undefined,
+      shownMeanwhile: [seen.shownMeanwhile, ...messages].filter(Boolean).join("\n") || undefined,
     };
   }
 
@@ -80,7 +80,8 @@ export class FramedPage {
     if ("takesFile" in seen) throw new CdpError("FILE_NEEDED", "this takes a file, which only the user can choose");
     const { inFrame, ...told } = seen;
     if (inFrame && "x" in target) {
-      const inner = { ...target, ...inFrame };
+      // The last picture is known only to the page itself.
+      const inner = { ...target, ...inFrame, seenUrl: undefined };
       const find = pageActionScript("frameAt", target);
       return inside(told, await this.enter(page, find, (frame) => this.describeIn(frame, inner)));
     }
@@ -105,7 +106,7 @@ export class FramedPage {
     });
   }
 
-  /** In the frame that lies there, if one does. A point of a picture is still to be compared with that. */
+  /** In the frame that lies there, if one does. A point of a picture is still to be compared with that, but in no frame. */
   async press(
     press: Press,
     picture?: { seenUrl?: string },
@@ -118,7 +119,7 @@ export class FramedPage {
     const { url, inFrame, hasKeyboard } = readRecord(HereAnswer, answer) ?? {};
     if (inFrame) {
       const inner = { hasKeyboard, ...press, ...inFrame };
-      return this.enter(page, pageActionScript("frameAt", press), (frame) => this.press(inner, picture, frame));
+      return this.enter(page, pageActionScript("frameAt", press), (frame) => this.press(inner, picture && {}, frame));
     }
     await sendClicksAtAim(page, this.sessionId, press);
     return url === undefined ? undefined : { url };
@@ -128,13 +129,19 @@ export class FramedPage {
     return this.at(index, async (page) => {
       if (!page.toPage) return typeInto(page, this.sessionId, index, order);
       // Whatever leads the page elsewhere takes its frames along.
-      await this.evaluate(this.connection, order.ruled(pageActionScript("enterFrame")));
+      await this.evaluate(this.connection, order.ruled(pageActionScript("lendFocus")));
       try {
         return await typeInto(page, this.sessionId, index, { ...order, ruled: (script) => script });
       } finally {
-        await this.evaluate(this.connection, pageActionScript("leaveFrame")).catch(() => {});
+        await this.evaluate(this.connection, pageActionScript("returnFocus")).catch(() => {});
       }
     });
+  }
+
+  /** Visible or not. */
+  async has(index: number): Promise<boolean> {
+    const isThere = `${pageActionScript("seenElement", index)}?.isConnected`;
+    return (await this.at(index, (page) => this.evaluate(page, isThere))) === true;
   }
 
   async scrollTo(index: number): Promise<void> {
@@ -149,7 +156,7 @@ export class FramedPage {
   }
 
   /** In the page itself, or in the frame in which the control stands. */
-  at<Result>(index: number, work: (page: PagePart) => Promise<Result>): Promise<Result> {
+  private at<Result>(index: number, work: (page: PagePart) => Promise<Result>): Promise<Result> {
     if (index < NUMBERS_OF_PAGE) return work(this.connection);
     const frame = frameOf(index);
     return this.at(frame, (around) => this.enter(around, pageActionScript("findFrame", frame), work));
@@ -180,7 +187,11 @@ export class FramedPage {
     const { objectId, subtype, description } = fieldsOf(result);
     // What a script fails with, too, is an object.
     if (subtype !== "node") throw new CdpError("EVALUATE_FAILED", String(description));
-    return enterFrame(this.connection, { around: page, sessionId: this.sessionId, element: String(objectId) }, work);
+    const frame = { around: page, sessionId: this.sessionId, element: String(objectId) };
+    return enterFrame(this.connection, frame, work).finally(() => {
+      // A session that goes on would keep what the page has removed.
+      page.send("Runtime.releaseObject", { objectId }, this.sessionId).catch(() => {});
+    });
   }
 
   private evaluate(page: PagePart, expression: string): Promise<unknown> {
@@ -190,19 +201,24 @@ export class FramedPage {
 
 const frameOf = (index: number) => Math.floor(index / NUMBERS_OF_PAGE) - 1;
 
-/** With what they say in their places. Another website's word isn't the page's own. */
+/** Another website's isn't the page's own. */
+function wordOf(frameUrl: string, text: string, page: { url: string }): string {
+  const host = URL.parse(frameUrl)?.host;
+  if (!text || !host || host === URL.parse(page.url)?.host) return text;
+  return `[a frame of ${host}]\n${text}`.replaceAll("\n", "\n> ");
+}
+
+/** With what they say in their places. */
 function withFrames(
-  { url, text, frames }: TextAnswer,
+  page: TextAnswer,
   told: Map<number, { url: string; text: string }>,
   unread: (index: number) => string,
 ): string {
-  const isFrame = (index: number) => frames.some((frame) => frame.index === index);
-  return text.replace(/@\[(\d+)\]/g, (mark, digits) => {
+  const isFrame = (index: number) => page.frames.some((frame) => frame.index === index);
+  return page.text.replace(/@\[(\d+)\]/g, (mark, digits) => {
     const inner = told.get(Number(digits));
-    if (!inner) return isFrame(Number(digits)) ? unread(Number(digits)) : mark;
-    const host = URL.parse(inner.url)?.host;
-    if (!host || host === URL.parse(url)?.host) return inner.text;
-    return `[a frame of ${host}]\n${inner.text}`.replaceAll("\n", "\n> ");
+    if (inner) return wordOf(inner.url, inner.text, page);
+    return isFrame(Number(digits)) ? unread(Number(digits)) : mark;
   });
 }
 

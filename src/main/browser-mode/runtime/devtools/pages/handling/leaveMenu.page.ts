@@ -1,6 +1,7 @@
+import { ancestorsOf, parentOf } from "#shared/shownTree.page.ts";
 import { freePointOf, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { dialogInFront, isBehind } from "../reading/controlsOnPage.page.ts";
+import { dialogInFront, isBehind, OVERLAY } from "../reading/controlsOnPage.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { focusedElement, personHasTyped } from "../reading/whoTyped.page.ts";
 import delay from "./delay.page.ts";
@@ -31,7 +32,7 @@ export async function leaveMenu(next: Element): Promise<void> {
   for (const type of PRESS) {
     // Many close as the focus goes or as the button goes down, and what is then there isn't to be pressed.
     if (freePointOf(next)) return;
-    groundOver(next)?.dispatchEvent(new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true }));
+    groundOver(next).dispatchEvent(new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true }));
     await delay(0);
   }
   for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);
@@ -46,12 +47,16 @@ export function leaveField(): void {
   if (isAgents) focused?.blur();
 }
 
-/** What takes every press but those on the list, as large as the screen: the page or dialog itself, or a clear sheet. */
-function groundOver(next: Element): Element | undefined {
+/**
+ * A clear sheet as large as the screen, which takes every press but those on the list. Else the page as a whole, or the inside of its
+ * dialog: many lists, such as Arco's, listen for a press beside them, and no row or button takes this one for its own.
+ */
+function groundOver(next: Element): Element {
   const { x, y } = centreOf(next.getBoundingClientRect());
-  const isScreen = (layer: Element) => layer.clientHeight >= (document.scrollingElement ?? layer).clientHeight;
-  const ground = document.elementsFromPoint(x, y).find((layer) => layer.contains(next) || isScreen(layer));
-  if (ground?.contains(next)) return isScreen(ground) || next.closest("[inert]") ? ground : undefined;
-  const isClear = ground && !ground.hasChildNodes() && getComputedStyle(ground).backgroundColor === "rgba(0, 0, 0, 0)";
-  return isClear ? ground : undefined;
+  const { clientHeight } = document.documentElement;
+  const sheet = document.elementsFromPoint(x, y).find((layer) => layer.clientHeight >= clientHeight);
+  const isClear = sheet && !sheet.hasChildNodes() && getComputedStyle(sheet).backgroundColor === "rgba(0, 0, 0, 0)";
+  return isClear
+    ? sheet
+    : (ancestorsOf(next).find((box) => parentOf(box)?.matches(OVERLAY)) ?? document.documentElement);
 }

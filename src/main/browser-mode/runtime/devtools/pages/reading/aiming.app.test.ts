@@ -194,7 +194,7 @@ test("a list that makes all else inert closes by a whole press beside it", async
         list.hidden = !isOpen;
         if (isOpen) list.firstChild.focus();
       };
-      addEventListener("click", ({ target }) => target === document.body && show(false));
+      addEventListener("click", ({ target }) => target.closest("p, div") || show(false));
     </script>`);
   await ask("browser_snapshot");
   for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
@@ -218,6 +218,10 @@ test.each([
   [
     "the next control gets the focus",
     `onfocus="addEventListener('focusin', ({ target }) => (days.hidden = target === this))"`,
+  ],
+  [
+    "something beside it is pressed",
+    `onfocus="addEventListener('mousedown', ({ target }) => target.matches('html, dialog *') && (days.hidden = true))"`,
   ],
 ])("the calendar of a field closes as %s, before what it covers is pressed", async (_, closes) => {
   const { ask, evaluate } =
@@ -257,13 +261,14 @@ test("the days of a calendar and a row that opens can be pressed, and the page u
   expect(await evaluate("did")).toEqual(["18", "Save", "Anna"]);
 });
 
-test("a look tells what is fading in, and gives numbers only to what a dialog leaves free", async () => {
+test("a look tells what is fading in, and only what a dialog leaves free", async () => {
   const { ask } = await onForm(`<style>@keyframes fade { from { opacity: 0 } }</style><button>Export</button>
+    <p style="position: fixed; z-index: 1; top: 90vh">The price is missing</p>
     <a role="menuitem" aria-haspopup="true" aria-expanded="true">Goods</a>
     <div style="position: fixed; inset: 0"><div role="dialog" aria-modal="true" style="animation: fade 1s steps(1)">
       Refund 12.00? <button>Refund</button></div></div>`);
-  const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };
-  expect(await ask("browser_snapshot")).toMatchObject(look);
+  const text = "The price is missing\nRefund 12.00? @[0 Refund]";
+  expect(await ask("browser_snapshot")).toMatchObject({ text, elements: [{ name: "Refund" }] });
 });
 
 test("a field that lets the pointer through to the box around it is pressed where it stands, and no button beside it", async () => {

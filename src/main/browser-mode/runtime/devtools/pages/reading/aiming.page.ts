@@ -8,8 +8,9 @@ import { refusal } from "./refusal.page.ts";
 const SHARES = [0.5, 0.15, 0.85];
 /** It opens a list. Many libraries say so only by a field into which nobody can type. */
 const CHOICE = ":is([role=combobox], [readonly])";
+const BOX = "[type=checkbox], [type=radio]";
 /** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
-export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):not([aria-hidden=true])`;
+export const OFTEN_UNSEEN = `input:is(${BOX}, ${CHOICE}):not([aria-hidden=true])`;
 
 /**
  * Where people click for it. Many pages draw their own boxes and leave the real ones without a size: there it is the label, or
@@ -19,10 +20,12 @@ export const OFTEN_UNSEEN = `input:is([type=checkbox], [type=radio], ${CHOICE}):
 export function shownPartOf(element: Element): Element {
   // Some choices show what is chosen in a field that lets the pointer through to the box around it.
   const isThrough = element.matches("input[readonly]") && getComputedStyle(element).pointerEvents === "none";
-  if (!isThrough && (!element.matches(OFTEN_UNSEEN) || hasSize(element))) return element;
+  // TDesign's choice of several has a plain one, without a width.
+  const isUnseen = element.matches(`${OFTEN_UNSEEN}, input[type=text]`) && !hasSize(element);
+  if (!isThrough && !isUnseen) return element;
   const { labels, parentElement: around, nextElementSibling: behind } = element as HTMLInputElement;
   const holdsOnlyThis = (box?: Element | null) => box?.querySelectorAll(INTERACTIVE).length === 1;
-  if (!element.matches(CHOICE)) return labels?.[0] ?? ((holdsOnlyThis(around) && (behind ?? around)) || element);
+  if (element.matches(BOX)) return labels?.[0] ?? ((holdsOnlyThis(around) && (behind ?? around)) || element);
   // The next box may be as small as the field. Beside what is chosen there may be crosses that take it out.
   const box = ancestorsOf(element).find(hasSize);
   return (holdsOnlyThis(box) ? box : labels?.[0]) ?? element;
@@ -90,9 +93,7 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
 
 /** Some pages draw their box right behind the real one, and over it. */
 const isDrawnOver = (box: Element, hit: Element) =>
-  box.matches("[type=checkbox], [type=radio]") &&
-  box.nextElementSibling?.contains(hit) &&
-  getComputedStyle(box).opacity === "0";
+  box.matches(BOX) && box.nextElementSibling?.contains(hit) && getComputedStyle(box).opacity === "0";
 
 /** Libraries lay the field of a choice below the text that shows it, which stands beside the field or the box around that. */
 function showsChoiceOf(field: Element, hit: Element): boolean {

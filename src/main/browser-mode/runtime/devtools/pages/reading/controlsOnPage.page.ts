@@ -1,5 +1,5 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { closestShown, findAll, holdersOf } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown, findAll, holdersOf } from "#shared/shownTree.page.ts";
 import { FRAME } from "./pageScriptTerms.ts";
 import { focusedElement } from "./whoTyped.page.ts";
 
@@ -9,15 +9,21 @@ export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, texta
 const DRAWN_OPTIONS =
   "[role=menuitemcheckbox], [role=listitem][tabindex], div:is([aria-selected], [aria-disabled]):not([role], :has(a, button, input, select, textarea, [role]))";
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}, ${FRAME}`;
+const FOCUSABLE = "[tabindex]:not([role])";
 /** They may save at once what is ticked. */
 const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
-export const OPTION = "[role=option], div[aria-selected]:not([role])";
+export const OPTION = "[role=option], [role=menuitemcheckbox], div[aria-selected]:not([role])";
 export const CHOICES = `${TICKED}, ${OPTION}, select`;
 /** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
-export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
+/** As component libraries call the box below a list with the numbers of its pages. */
+export const PAGES = "[class*=paginat i] :not(form *)";
+const OPENS_BY_BROWSER = "[popovertarget], [command=toggle-popover], [command=show-popover], [command=show-modal]";
+export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE}), ${OPENS_BY_BROWSER}`;
 export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
+/** Also a small one beside the button that asks. */
+export const OVERLAY = `${DIALOG}, [role=tooltip]`;
 /** It says that nothing else can be used. Others hide all else from screen readers. */
 export const MODAL = "dialog:modal, [aria-modal=true]";
 export const KEPT_FROM_USE = "[aria-hidden=true], [inert]";
@@ -26,10 +32,14 @@ export const OPENS_LIST = ":is([role=combobox], [aria-haspopup=true], [aria-hasp
 
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
-  return findAll(`${CONTROLS}, body, [contenteditable]`).filter(
-    (element) => (element.matches(CONTROLS) || isEditor(element)) && element.checkVisibility(),
+  return findAll(`${CONTROLS}, ${FOCUSABLE}, body, [contenteditable]`).filter(
+    (element) => (element.matches(CONTROLS) || isEditor(element) || isWhole(element)) && element.checkVisibility(),
   );
 }
+
+/** A component that is itself the control. Those of Fluent and Material tell only screen readers which one. */
+const isWhole = (it: Element) =>
+  it.matches(FOCUSABLE) && it.shadowRoot?.querySelector(INTERACTIVE) === null && !it.querySelector(INTERACTIVE);
 
 /**
  * What a page lets people press without saying so, as the days of a calendar or a row that opens: there the pointer becomes a
@@ -56,13 +66,18 @@ const hasHand = (element: Element) => getComputedStyle(element).cursor === "poin
  * The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. While a list is open,
  * it is the one in which that was opened.
  */
-export function dialogInFront(): Element | undefined {
-  const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
-  // Not an entry that opens a further list. Some keep theirs, marked as open, once all are closed.
-  const opener = findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`).find(isOpen);
+export function dialogInFront(opener = openerOfList()): Element | undefined {
   const dialog = closestShown(opener ?? focusedElement(), DIALOG) ?? undefined;
   return opener ? dialog : (dialog ?? findAll(MODAL).findLast(isOpen));
 }
+
+/** Of the list that is open. */
+export function openerOfList(): Element | undefined {
+  // Not an entry that opens a further list. Some keep theirs, marked as open, once all are closed.
+  return findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`).find(isOpen);
+}
+
+const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
 
 /** And can't be used before that closes. What comes after it, such as its own lists, lies over it. */
 export const isBehind = (element: Element, dialog: Element | undefined) =>
@@ -79,7 +94,8 @@ function comesBefore(element: Element, other: Element): boolean {
 }
 
 /** What a click there uses, such as the button around an icon. */
-export const controlOf = (element: Element) => closestShown(element, INTERACTIVE) ?? element;
+export const controlOf = (element: Element) =>
+  [element, ...ancestorsOf(element)].find((it) => it.matches(INTERACTIVE) || isWhole(it)) ?? element;
 
 /** A field for a text with paragraphs, as a whole. It may be all of a frame. A page that can be edited everywhere is none. */
 export function isEditor(element: Element): element is HTMLElement {

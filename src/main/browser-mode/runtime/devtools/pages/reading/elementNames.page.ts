@@ -1,4 +1,4 @@
-import { childrenOf, closestShown, holds, isElement, isText } from "#shared/shownTree.page.ts";
+import { childrenOf, holdersOf, holds, isElement, isText } from "#shared/shownTree.page.ts";
 import { isEditor } from "./controlsOnPage.page.ts";
 import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
@@ -12,8 +12,8 @@ export function nameOf(element: Element): string {
   const isField = element.matches(FIELDS) || isEditor(element);
   const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
   const text = isField ? "" : textOf(element, "name");
-  // Many a hint only says "Please choose".
   const label = givenNameOf(element) || text || labelTextOf(element) || (isField ? looseLabelOf(element) : "");
+  // Many a hint only says "Please choose".
   return (label || hintOf(element) || (isField ? "" : iconOf(element)) || content).slice(0, MAX_NAME_LENGTH);
 }
 
@@ -21,9 +21,12 @@ export function nameOf(element: Element): string {
 export function labelOf(element: Element): string {
   const isButton = element instanceof HTMLInputElement && BUTTON_TYPES.includes(element.type);
   const isField = element.matches(FIELDS) || (element instanceof HTMLElement && element.isContentEditable);
-  const text = isField ? "" : textIn(element).replace(/\s+/g, " ").trim();
-  return givenNameOf(element) || text || hintOf(element) || (isButton ? element.value : "");
+  const text = isField ? "" : textIn(element).replace(liveTextIn(element), "").replace(/\s+/g, " ").trim();
+  return givenNameOf(element) || text || labelTextOf(element) || hintOf(element) || (isButton ? element.value : "");
 }
+
+/** Ant Design's tabs tell screen readers their place while they have the focus. */
+const liveTextIn = (element: Element) => element.querySelector("[aria-live]")?.textContent ?? "";
 
 /** As `textContent`, but a component's button also has what that was given to show. */
 function textIn(node: Node): string {
@@ -35,19 +38,26 @@ function givenNameOf(element: Element): string {
   const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
   // A choice that a page draws itself often names itself, too, for what is chosen.
   const labels = ids.flatMap((id) =>
-    id === element.id ? [] : ((element.getRootNode() as Document).getElementById(id)?.textContent?.trim() ?? []),
+    id === element.id ? [] : (rootOf(element).getElementById(id)?.textContent?.trim() ?? []),
   );
   return element.getAttribute("aria-label") || labels.join(" ");
 }
 
 /** What stands in its labels, apart from the control itself. */
 function labelTextOf(element: Element): string {
-  const own = "labels" in element && element.labels instanceof NodeList ? [...element.labels] : [];
-  const labels = (own.length > 0 ? own : [closestShown(element, "label")]).filter((it) => it instanceof Element);
+  // Many a component has its field within, and its label beside it.
+  const labels = holdersOf(element).flatMap((it) =>
+    // Not each component tells its own.
+    it.shadowRoot
+      ? [...rootOf(it).querySelectorAll("label")].filter(({ control }) => control === it)
+      : [...((it as Partial<HTMLInputElement>).labels ?? [])],
+  );
   const parts = labels.flatMap(childrenOf).filter((part) => !(isElement(part) && holds(part, element)));
   const text = parts.map(textIn).join(" ").replace(/\s+/g, " ").trim();
   return text || labels.map(({ ariaLabel }) => ariaLabel ?? "").join(" ");
 }
+
+const rootOf = (element: Element) => element.getRootNode() as Document | ShadowRoot;
 
 /** Many labels only stand beside their field. */
 function looseLabelOf(field: Element): string {

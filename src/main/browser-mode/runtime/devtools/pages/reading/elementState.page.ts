@@ -1,6 +1,6 @@
 import type { ElementState } from "@korvane/protocol";
 import { isEditor } from "./controlsOnPage.page.ts";
-import { SECRET, shownTextOf, VALUE_FIELD } from "./fieldValues.page.ts";
+import { SECRET, shownTextOf, tickOf, VALUE_FIELD } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
 /** Of an editor: more than paragraphs. */
@@ -26,11 +26,4 @@ export function stateOf(element: Element, name: string): ElementState {
   const isField = element.matches(VALUE_FIELD) || isEditor(element);
   const value = isField ? shownTextOf(element).trim() : isDrawnChoice ? textOf(element, "name") : "";
   return { state: state || undefined, value: value === name.trim() ? undefined : value || undefined };
-}
-
-function tickOf(element: Element): string {
-  if (!(element instanceof HTMLInputElement) || !/^(checkbox|radio)$/.test(element.type)) {
-    return element.getAttribute("aria-checked") ?? "";
-  }
-  return element.indeterminate ? "mixed" : String(element.checked);
 }

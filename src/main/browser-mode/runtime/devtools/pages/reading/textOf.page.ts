@@ -49,6 +49,7 @@ export function textOf(
   const indexes = new Map(controls.map((control, index) => [control, first + index]));
   const { cells, partsOf } = tablesOf(reading);
   const page = new PageText();
+  const skipsIcons = view === "name" && /\p{L}/u.test(root.textContent);
 
   function read(element: Element, boxes: DOMRect[], around: Around) {
     const style = getComputedStyle(element);
@@ -69,8 +70,12 @@ export function textOf(
     };
 
     const index = indexes.get(element);
-    if (index !== undefined) page.write(MARK + index, { boxes: [shownPartOf(element).getBoundingClientRect()], cell });
-    write(ownTextOf(element, reading, view, index !== undefined), { boxes });
+    // What stands in a frame has lines of its own.
+    const marked = () => (element.matches(FRAME) ? [] : [shownPartOf(element).getBoundingClientRect()]);
+    if (index !== undefined) page.write(MARK + index, { boxes: marked(), cell });
+    if (!(skipsIcons && isLibrarysIcon(element))) {
+      write(ownTextOf(element, reading, view, index !== undefined), { boxes });
+    }
     if (element.localName === "br") page.endLine();
 
     // A row that goes on in other tables is read as a whole where it begins.
@@ -128,6 +133,10 @@ function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, 
   return contentOf(element)?.trim() || (element.role === "combobox" ? "" : "___");
 }
 
+/** Ant Design and Semi label each with its file's name, such as "plus" beside "Add". */
+const isLibrarysIcon = ({ role, ariaLabel, classList }: Element) =>
+  role === "img" && classList.value.includes(`icon-${ariaLabel}`);
+
 /** Long lists draw new rows into old ones, and so not in their order. What lies over others, such as a menu, stays in it. */
 function asTheyLie(parts: Part[]): Part[] {
   const sorted: Part[] = [];
@@ -149,9 +158,9 @@ const positionOf = ({ node }: Part) => (isElement(node) ? getComputedStyle(node)
 const leftOf = ({ boxes }: Part) => boxes[0]?.left ?? 0;
 
 /** Whoever reads the whole page can unfold or scroll to what is in it. What is only for screen readers is there once more. */
-function hidesAll(element: Element, { overflow, opacity }: CSSStyleDeclaration, view: View): boolean {
-  // How a body cuts off its content is how the window does.
-  if (view === "name" || element === document.body) return false;
+function hidesAll(element: Element, { display, overflow, opacity }: CSSStyleDeclaration, view: View): boolean {
+  // How a body cuts off its content is how the window does. What has no box of its own, such as a slot, cuts off nothing.
+  if (view === "name" || element === document.body || display === "contents") return false;
   if (view === "screen" && opacity === "0") return true;
   if (!/hidden|clip/.test(overflow)) return false;
   const { width, height } = element.getBoundingClientRect();

@@ -1,8 +1,8 @@
-import { holds } from "#shared/shownTree.page.ts";
-import { controlOf, controlsOnPage, DIALOG } from "../reading/controlsOnPage.page.ts";
+import { ROWS } from "#shared/cellsByRow.page.ts";
+import { controlOf, controlsOnPage, OVERLAY } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
-import { type PageReading, type ReadText, readPage, TICK, textsIn, tipOf, wordsOf } from "../reading/readPage.page.ts";
+import { type PageReading, type ReadText, readPage, TICK, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
 import { type Seen, seenAmong, textsAround, wordsBeside, wordsUnderHeading } from "./seenControls.page.ts";
@@ -25,8 +25,6 @@ interface Look {
   beside: string;
 }
 
-/** Also a small one beside the button that asks. */
-export const OVERLAY = `${DIALOG}, [role=tooltip]`;
 const MOST_TOLD = 300;
 const NAMED = "call it again with a text in `beside` that only its row has";
 
@@ -50,8 +48,8 @@ export function recognise(meant: Meant, look: Look): Seen {
   const refuse = (reason: string) =>
     refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   const label = labelOf(controlOf((found ?? seen).element));
-  const wasTip = textsIn(controlOf(seen.element), meant.before ?? now).some((it) => isTip(it) && it.text === label);
-  const isSame = label === seen.label || wasTip || says(label, names);
+  // Bootstrap gives a picture button its tooltip's text as a name, as the pointer comes.
+  const isSame = !seen.label || label === seen.label || says(label, names);
   if (!isSame) throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
   if (found) return found;
   const words = seen.row ? wordsBeside(seen, now) : wordsUnderHeading(seen, now);
@@ -66,8 +64,9 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   // Below its row, a total or a button may count what is chosen.
   const startOf = (it: Element) => before.spans.get(it)?.from ?? 0;
   const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
+  const inRow = seen.row?.matches(ROWS) ? textsIn(seen.row, before) : [];
   const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
-    hasLostTip(it, seen.element) ? [] : (filledIn.get(it) ?? it),
+    isTakenAway(it, now) || (inRow.includes(it) && isHidden(it, now)) ? [] : (filledIn.get(it) ?? it),
   );
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
@@ -99,11 +98,18 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   return mayHaveMoved && found.length === 1 ? found[0] : undefined;
 }
 
-/** While the pointer is there, many pages take a tooltip's text away, or make a label of it. */
-const hasLostTip = (text: ReadText, element: Element) =>
-  isTip(text) && !tipOf(text.source) && (holds(text.source, element) || holds(element, text.source));
+/** Said of a thing, not written there: jQuery UI takes a tooltip's text as the pointer comes, Semi a field's cross as the focus goes. */
+const isTakenAway = ({ kind, source }: ReadText, now: PageReading) =>
+  source instanceof Element &&
+  (kind === "title" || kind === "aria-label") &&
+  !textsIn(source, now).some((it) => it.source === source && it.kind === kind);
 
-const isTip = (text: ReadText): text is ReadText & { source: Element } => text.kind === "title";
+/** As what shows in a row only while the pointer is there. */
+const isHidden = ({ source, text }: ReadText, now: PageReading) =>
+  source.isConnected &&
+  source instanceof Text &&
+  source.data.trim() === text &&
+  !now.texts.some((it) => it.source === source);
 
 const controlsNamed = (label: string) => controlsOnPage().filter((it) => labelOf(it) === label);
 
