@@ -668,11 +668,12 @@ test("what only opens or shows something says so, and what is for searching, but
     <details><summary>Address <button>Edit</button></summary></details><p><a role="button" href="/orders/17">#17</a>
     <a role="button" href="/orders/17" data-method="delete">Delete</a></p><a role="menuitem" href="/orders">Orders</a>
     <button popovertarget="more">More</button><ul class="el-pagination"><li style="cursor: pointer">2</li><button>Delete</button></ul>
-    <p style="cursor: pointer">2</p>`);
+    <p style="cursor: pointer">2</p><div popover id="sure"><button popovertarget="sure">Delete</button></div>`);
+  await evaluate("sure.showPopover()");
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
-  const shown = Array.from({ length: 14 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
-  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,");
+  const shown = Array.from({ length: 15 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
+  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,,");
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
