@@ -40,10 +40,10 @@ export function holdersOf(element: Element): [Element, ...Element[]] {
 
 /** As `querySelectorAll`, but also in what components have for themselves. */
 export function findAll(selectors: string, root: Document | ShadowRoot = document): Element[] {
-  const inner = [...root.querySelectorAll("*")].flatMap((it) =>
-    it.shadowRoot ? findAll(selectors, it.shadowRoot) : [],
-  );
-  return [...root.querySelectorAll(selectors), ...inner];
+  const found = [...root.querySelectorAll(selectors)];
+  for (const { shadowRoot } of root.querySelectorAll("*"))
+    if (shadowRoot) found.push(...findAll(selectors, shadowRoot));
+  return found;
 }
 
 /** As `closest`, but also out of components. */

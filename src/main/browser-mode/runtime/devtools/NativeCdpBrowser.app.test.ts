@@ -109,6 +109,8 @@ describe("working a page", () => {
   });
 
   test("a snapshot names what is on the screen, and never a password", async () => {
+    const icon = (name: string, text: string) =>
+      `<button><i role="img" aria-label="${name}" class="anticon anticon-${name}"></i>${text}</button>`;
     const pageId = await open(`<span id="label"> Labelled </span>
       <a href="/" aria-label="Home">x</a><a href="#" aria-label="Refund">x</a><a href="" aria-label="Ship">x</a>
       <div role="tab" aria-labelledby="label">x</div>
@@ -116,7 +118,7 @@ describe("working a page", () => {
       <label><input type="checkbox" checked> Gift wrap</label><div contenteditable aria-label="Notes"><p>Old</p></div>
       <div contenteditable aria-label="Details"><p><b>Oak</b></div>
       <input type="reset" value="Clear"><input type="image" alt="Go"><input type="file" aria-label="Photo">
-      <button>${"n".repeat(200)}</button>
+      <button>${"n".repeat(200)}</button>${icon("plus", " Add")}${icon("like", " 12")}
       <input type="hidden"><button hidden>x</button><button style="opacity: 0">x</button>
       <button style="visibility: hidden">x</button><button style="position: absolute; top: 5000px">x</button>`);
     const { elements, screensBelow } = await browser.snapshot(pageId);
@@ -136,6 +138,8 @@ describe("working a page", () => {
       ["button", "Go", {}],
       ["button", "Photo", { state: "only the user can choose a file" }],
       ["button", "n".repeat(120), {}],
+      ["button", "Add", {}],
+      ["button", "like 12", {}],
     ]);
   });
 
@@ -169,18 +173,22 @@ describe("working a page", () => {
 
   test("a snapshot tells a form's fields, and the one button that Enter would press", async () => {
     const pageId = await open(`<form><input aria-label="Other"></form><button>Outside</button><form id="search">
-      <input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
+      <button hidden>Enter</button><input aria-label="Words"><button type="button">Clear</button><input type="submit" value="Find"><button>Delete all</button></form>
       <button form="search">Far</button>`);
     const told = async () =>
       (await browser.snapshot(pageId)).elements
         .map(({ name, form, submits }) => [name, form, submits].join())
         .join(" ");
     expect(await told()).toBe("Other,0, Outside,, Words,Find, Clear,, Find,,Find Delete all,, Far,,");
-    await browser.evaluate(
-      pageId,
-      `document.body.innerHTML = '<form><input role="combobox" aria-expanded="true" aria-label="Category"></form><p role="option">Mugs</p>'`,
-    );
-    expect(await told()).toBe("Category,0, Mugs,0,");
+    const list = `<p role="option">Mugs</p><p role="menuitemcheckbox">Cups</p>`;
+    const drawn = `<button type="button" role="switch" aria-checked="true">On</button>`;
+    const opener = (role: string) =>
+      `<input role="${role}" aria-haspopup="listbox" aria-expanded="true" aria-label="Category">`;
+    const inComponent = `<x-part><template shadowrootmode="open">${opener("combobox")}</template></x-part>`;
+    for (const field of [opener("combobox"), opener("button"), inComponent]) {
+      await browser.evaluate(pageId, `document.body.setHTMLUnsafe('<form>${field}${drawn}</form>${list}')`);
+      expect(await told()).toBe("Category,0, On,0, Mugs,0, Cups,0,");
+    }
   });
 
   test("a snapshot marks 300 elements at most and clears the marks of the one before", async () => {

@@ -32,13 +32,13 @@ test("what stands in frames is read, filled in and pressed like the page's own, 
 
 test("a description in a frame keeps its looks when a sentence is added, and the page's button then saves it", async () => {
   const { ask, evaluate } =
-    await onForm(`<form onsubmit="return false"><iframe title="Description"></iframe><button>Save</button></form><script>
+    await onForm(`<form onsubmit="return false"><iframe title="Description"></iframe><input type="submit" value="Save"></form><script>
     const { body } = document.querySelector("iframe").contentDocument;
     body.contentEditable = true;
     body.innerHTML = "<p>Our <b>best</b> mug, <a href='/care'>care</a></p><ul><li>300 ml</li></ul>";
     // As an editor does whose script runs in the page.
     body.firstChild.append(document.createTextNode(" tips"));
-    document.querySelector("button").onclick = () => (saved = body.innerHTML);
+    document.querySelector("input").onclick = () => (saved = body.innerHTML);
   </script>`);
   const { elements } = Object(await ask("browser_snapshot"));
   expect(elements).toContainEqual(expect.objectContaining({ name: "Description", form: "Save" }));

@@ -1,14 +1,16 @@
 import type { ClickableElement, ElementState } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, findAll } from "#shared/shownTree.page.ts";
-import { freePointOf, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
+import { ancestorsOf, closestShown, findAll, holds, isText } from "#shared/shownTree.page.ts";
+import { freePointOf, innermostAt, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
 import {
+  CHOICES,
   controlsOnPage,
   dialogInFront,
   isBehind,
   isEditor,
   OPTION,
+  openerOfList,
   showsHand,
 } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
@@ -16,7 +18,7 @@ import { stateOf } from "../reading/elementState.page.ts";
 import type { LookAnswer, Screen } from "../reading/pageAnswers.ts";
 import { ELEMENT_INDEX_ATTRIBUTE, FRAME } from "../reading/pageScriptTerms.ts";
 import { takePassed } from "../reading/passingTexts.page.ts";
-import { readPage } from "../reading/readPage.page.ts";
+import { type PageReading, readPage } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { canComeIn, liesBeside, noteScreen, screenNow, screensLeft } from "../reading/scrolling.page.ts";
 import { tellFrames } from "../reading/tellFrames.page.ts";
@@ -37,7 +39,8 @@ export default function snapshotClickableElements(first: number, screen?: Screen
   noteScreen(screen);
   for (const element of findAll(`[${ELEMENT_INDEX_ATTRIBUTE}]`)) element.removeAttribute(ELEMENT_INDEX_ATTRIBUTE);
   const reading = readPage();
-  const dialog = dialogInFront();
+  const opener = openerOfList();
+  const dialog = dialogInFront(opener);
   const controls = new Set(controlsOnPage());
   const onScreen = [...reading.spans.keys()].filter(
     (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
@@ -68,7 +71,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
       ...stateOf(element, name),
       ...centreOf(element.getBoundingClientRect()),
       row: startOf(beside, MOST_BESIDE) || undefined,
-      ...formOf(element),
+      ...formOf(element, opener),
     };
   });
   shareRoom(elements.filter(({ value = "" }) => value.length > MAX_NAME_LENGTH));
@@ -82,13 +85,24 @@ export default function snapshotClickableElements(first: number, screen?: Screen
     url: location.href,
     title: document.title,
     // A page that only begins has no body.
-    text: document.body ? textOf(document.body, "screen", reading, visible, first) : "",
+    text: document.body ? textOf(document.body, "screen", withoutCovered(reading, dialog), visible, first) : "",
     elements,
     frames: tellFrames(visible, first),
     screensBelow: screensLeft(1) || undefined,
     shownMeanwhile: shownMeanwhile || undefined,
     stillLoading: document.readyState === "loading" || undefined,
   };
+}
+
+/** Without what a dialog and its dark sheet lie over. A message may lie over both. */
+function withoutCovered(reading: PageReading, dialog: Element | undefined): PageReading {
+  if (!dialog) return reading;
+  const isCovered = (it: Element) =>
+    isBehind(it, dialog) &&
+    (!it.textContent.trim() || [...it.childNodes].some((node) => isText(node) && node.data.trim() !== "")) &&
+    !holds(it, dialog) &&
+    !holds(it, innermostAt(centreOf(it.getBoundingClientRect())) ?? dialog);
+  return { ...reading, spans: new Map([...reading.spans].filter(([it]) => !isCovered(it))) };
 }
 
 /** Many tables link each cell of a row to the same page. A picture that comes first there says less than the name behind it. */
@@ -142,18 +156,16 @@ function shareRoom(states: ElementState[]): void {
   }
 }
 
-function formOf(element: Element): Pick<ClickableElement, "form" | "submits"> {
-  const isButton = element.matches(BUTTONS);
-  const isOption = element.matches(OPTION);
-  if (!isButton && !isOption && !isEditor(element) && !element.matches("input, textarea, select")) return {};
+function formOf(element: Element, opener: Element | undefined): Pick<ClickableElement, "form" | "submits"> {
+  const isButton = element.matches(BUTTONS) && !element.matches(CHOICES);
+  if (!isButton && !isEditor(element) && !element.matches(`input, textarea, ${CHOICES}`)) return {};
   // The list of a form's field may hang anywhere on the page, and an editor may be all of a frame.
-  const around = isOption
-    ? document.querySelector("[role=combobox][aria-expanded=true]")
-    : element === document.body && frameElement;
+  const around = element.matches(OPTION) ? opener : element === document.body && frameElement;
   const field = around || element;
-  const owner = (field as Partial<HTMLInputElement>).form ?? field.closest("form");
+  const owner = (field as Partial<HTMLInputElement>).form ?? (closestShown(field, "form") as HTMLFormElement | null);
   if (!owner) return {};
-  const sender = [...owner.elements].find((it) => it.matches(SUBMITS));
+  // Many have one that nobody sees, for the Enter key.
+  const sender = [...owner.elements].find((it) => it.matches(SUBMITS) && it.checkVisibility());
   const form = (sender && nameOf(sender)) || String(findAll("form", owner.ownerDocument).indexOf(owner));
   if (!isButton) return { form };
   return element === sender ? { submits: form } : {};

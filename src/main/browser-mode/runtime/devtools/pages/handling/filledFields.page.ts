@@ -1,4 +1,4 @@
-import { closestShown } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown } from "#shared/shownTree.page.ts";
 import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
@@ -34,13 +34,21 @@ export function noteChoice(pressed: Element): void {
 
 export const sends = (pressed: Element) => controlOf(pressed).matches(SENDS);
 
+/** As fields for recipients do, which are then empty beside it. */
+const isMadeTag = (field: Element, text: string) =>
+  !shownTextOf(field) &&
+  ancestorsOf(field)
+    .find((box) => box.textContent.trim())
+    ?.textContent.includes(text) === true;
+
 /**
  * Before they are sent. Pages calculate some texts anew, or write them in their own way once their field is left: "10.00" may
  * by now be "94.90". It is told once, since that may be right.
  */
 export function requireKept(entered?: Element): void {
   const changed = [...filledFields()].filter(
-    ([field, text]) => field !== entered && field.checkVisibility() && !isSameText(shownTextOf(field), text),
+    ([field, text]) =>
+      field !== entered && field.checkVisibility() && !isSameText(shownTextOf(field), text) && !isMadeTag(field, text),
   );
   if (changed.length === 0) return;
   for (const [field] of changed) filledFields().set(field, shownTextOf(field));

@@ -13,25 +13,27 @@ const FAST_TIME = `<script>
   performance.now = () => now() * 10;
 </script>`;
 
-test("selects, dates, times and numbers take the text as their value, or stay as they are", async () => {
+test("selects, dates, times, numbers and sliders take the text as their value, or stay as they are", async () => {
   const { ask, evaluate } = await onForm(`<body onchange="changes++"><script>changes = 0</script>
     <select><option value="us">USA<option value="de">&nbsp;&nbsp;Germany<option disabled>Japan</select>
-    <input type="date"><input type="time"><input type="number">`);
+    <input type="date"><input type="time"><input type="number"><input type="range" step="5">`);
   await ask("browser_snapshot");
   const texts = [
     ["germany", "Japan"],
     ["2025-03-01", "01.03.2025"],
     ["09:30", "9 am"],
     ["12.50", "12,50"],
+    ["20", "20%"],
   ];
   for (const [elementIndex, [good, bad]] of texts.entries()) {
     await ask("browser_type", { elementIndex, text: good });
     await expect(ask("browser_type", { elementIndex, text: bad })).rejects.toThrow(/has no option|takes a value like/);
   }
   const values = `[changes, ...[...document.querySelectorAll("select, input")].map(({ value }) => value)]`;
-  expect(await evaluate(values)).toEqual([4, "de", "2025-03-01", "09:30", "12.50"]);
+  expect(await evaluate(values)).toEqual([5, "de", "2025-03-01", "09:30", "12.50", "20"]);
   const again = await ask("browser_type", { elementIndex: 3, text: "12.50" });
   expect(again).toMatchObject({ note: expect.stringContaining("no change") });
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('include "USA", "');
 });
 
 test("a text replaces the old one where the page would write that back, and is heard by what waits for a key", async () => {
@@ -200,9 +202,10 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
-test("a field that holds another text once it is left is told before a button sends it", async () => {
+test("a field that holds another text once it is left is told before a button sends it, but not one that makes a tag of it", async () => {
   const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
-    <input><button onclick="did.push('saved')">Save</button><script>did = []</script>`);
+    <p><input onblur="this.before(this.value, ' × '); this.value = ''"></p>
+    <button onclick="did.push('saved')">Save</button><script>did = []</script>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
   const save = () => ask("browser_click", { elementIndex: 2 });

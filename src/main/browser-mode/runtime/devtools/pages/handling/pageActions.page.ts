@@ -1,10 +1,11 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
 import { findAll } from "#shared/shownTree.page.ts";
 import { aimAt, hasSize, innermostAt } from "../reading/aiming.page.ts";
+import { OPENS_LIST } from "../reading/controlsOnPage.page.ts";
 import cornerOf from "../reading/cornerOf.page.ts";
 import { selectLetters } from "../reading/editorLines.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
-import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
+import { isSameText, shownTextOf, tellOptions } from "../reading/fieldValues.page.ts";
 import type { Point, SeenThingAnswer } from "../reading/pageAnswers.ts";
 import { FRAME, type PageActions, type SeenPoint } from "../reading/pageScriptTerms.ts";
 import { readPage } from "../reading/readPage.page.ts";
@@ -71,6 +72,10 @@ export default {
 
   async aimAtElement(index) {
     const element = lookOf(index).find(index, true);
+    // The browser would draw its list beside the page. One that is always open would take what lies in its middle.
+    if (element instanceof HTMLSelectElement) {
+      throw refusal(`elementIndex ${index} takes a text, not a click; ${tellOptions(element)}`);
+    }
     await leaveMenu(element);
     return aimAt(element, index);
   },
@@ -140,7 +145,10 @@ export default {
       const field = takeFocus(element) ?? (await leaveMenu(element).then(() => takeFocus(element)));
       // Some fields are unlocked by the focus, a moment later.
       await delay(0);
-      if (!field || element.matches(LOCKED)) throw refusal(`elementIndex ${index} is not editable`);
+      if (!field || element.matches(LOCKED)) {
+        const advice = element.matches(OPENS_LIST) ? "; click it, then its option" : "";
+        throw refusal(`elementIndex ${index} is not editable${advice}`);
+      }
       const prepared = prepareField(field, index, text);
       look.filled = field;
       return { ...prepared, unread };

@@ -52,7 +52,7 @@ export function hasFocus(field: Element | undefined, focused: EventTarget | null
 }
 
 function isFormField(element: Element | null): element is FormField {
-  if (element instanceof HTMLInputElement) return !(element.type in ROLES_WITHOUT_TEXT);
+  if (element instanceof HTMLInputElement) return !(element.type in ROLES_WITHOUT_TEXT) || takesWholeValue(element);
   return element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement;
 }
 

@@ -261,13 +261,14 @@ test("the days of a calendar and a row that opens can be pressed, and the page u
   expect(await evaluate("did")).toEqual(["18", "Save", "Anna"]);
 });
 
-test("a look tells what is fading in, and gives numbers only to what a dialog leaves free", async () => {
+test("a look tells what is fading in, and only what a dialog leaves free", async () => {
   const { ask } = await onForm(`<style>@keyframes fade { from { opacity: 0 } }</style><button>Export</button>
+    <p style="position: fixed; z-index: 1; top: 90vh">The price is missing</p>
     <a role="menuitem" aria-haspopup="true" aria-expanded="true">Goods</a>
     <div style="position: fixed; inset: 0"><div role="dialog" aria-modal="true" style="animation: fade 1s steps(1)">
       Refund 12.00? <button>Refund</button></div></div>`);
-  const look = { text: expect.stringContaining("Refund 12.00?"), elements: [{ name: "Refund" }] };
-  expect(await ask("browser_snapshot")).toMatchObject(look);
+  const text = "The price is missing\nRefund 12.00? @[0 Refund]";
+  expect(await ask("browser_snapshot")).toMatchObject({ text, elements: [{ name: "Refund" }] });
 });
 
 test("a field that lets the pointer through to the box around it is pressed where it stands, and no button beside it", async () => {

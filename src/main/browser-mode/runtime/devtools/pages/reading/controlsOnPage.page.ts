@@ -12,12 +12,15 @@ const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}, ${FRAME}`;
 const FOCUSABLE = "[tabindex]:not([role])";
 /** They may save at once what is ticked. */
 const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
-export const OPTION = "[role=option], div[aria-selected]:not([role])";
+export const OPTION = "[role=option], [role=menuitemcheckbox], div[aria-selected]:not([role])";
 export const CHOICES = `${TICKED}, ${OPTION}, select`;
 /** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
 export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
-export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
+/** As component libraries call the box below a list with the numbers of its pages. */
+export const PAGES = "[class*=paginat i] :not(form *)";
+const OPENS_BY_BROWSER = "[popovertarget], [command=toggle-popover], [command=show-popover], [command=show-modal]";
+export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE}), ${OPENS_BY_BROWSER}`;
 export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 /** Also a small one beside the button that asks. */
 export const OVERLAY = `${DIALOG}, [role=tooltip]`;
@@ -63,13 +66,18 @@ const hasHand = (element: Element) => getComputedStyle(element).cursor === "poin
  * The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. While a list is open,
  * it is the one in which that was opened.
  */
-export function dialogInFront(): Element | undefined {
-  const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
-  // Not an entry that opens a further list. Some keep theirs, marked as open, once all are closed.
-  const opener = findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`).find(isOpen);
+export function dialogInFront(opener = openerOfList()): Element | undefined {
   const dialog = closestShown(opener ?? focusedElement(), DIALOG) ?? undefined;
   return opener ? dialog : (dialog ?? findAll(MODAL).findLast(isOpen));
 }
+
+/** Of the list that is open. */
+export function openerOfList(): Element | undefined {
+  // Not an entry that opens a further list. Some keep theirs, marked as open, once all are closed.
+  return findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`).find(isOpen);
+}
+
+const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
 
 /** And can't be used before that closes. What comes after it, such as its own lists, lies over it. */
 export const isBehind = (element: Element, dialog: Element | undefined) =>

@@ -12,8 +12,8 @@ export function nameOf(element: Element): string {
   const isField = element.matches(FIELDS) || isEditor(element);
   const content = element.matches(SHOWS_VALUE) || isEditor(element) ? shownTextOf(element).trim() : "";
   const text = isField ? "" : textOf(element, "name");
-  // Many a hint only says "Please choose".
   const label = givenNameOf(element) || text || labelTextOf(element) || (isField ? looseLabelOf(element) : "");
+  // Many a hint only says "Please choose".
   return (label || hintOf(element) || (isField ? "" : iconOf(element)) || content).slice(0, MAX_NAME_LENGTH);
 }
 
@@ -22,7 +22,7 @@ export function labelOf(element: Element): string {
   const isButton = element instanceof HTMLInputElement && BUTTON_TYPES.includes(element.type);
   const isField = element.matches(FIELDS) || (element instanceof HTMLElement && element.isContentEditable);
   const text = isField ? "" : textIn(element).replace(liveTextIn(element), "").replace(/\s+/g, " ").trim();
-  return givenNameOf(element) || text || hintOf(element) || (isButton ? element.value : "");
+  return givenNameOf(element) || text || labelTextOf(element) || hintOf(element) || (isButton ? element.value : "");
 }
 
 /** Ant Design's tabs tell screen readers their place while they have the focus. */
@@ -47,7 +47,10 @@ function givenNameOf(element: Element): string {
 function labelTextOf(element: Element): string {
   // Many a component has its field within, and its label beside it.
   const labels = holdersOf(element).flatMap((it) =>
-    [...rootOf(it).querySelectorAll("label")].filter(({ control }) => control === it),
+    // Not each component tells its own.
+    it.shadowRoot
+      ? [...rootOf(it).querySelectorAll("label")].filter(({ control }) => control === it)
+      : [...((it as Partial<HTMLInputElement>).labels ?? [])],
   );
   const parts = labels.flatMap(childrenOf).filter((part) => !(isElement(part) && holds(part, element)));
   const text = parts.map(textIn).join(" ").replace(/\s+/g, " ").trim();

@@ -10,6 +10,7 @@ const EXAMPLE_BY_TYPE: Record<string, string> = {
   "datetime-local": "2025-12-31T23:59",
   month: "2025-12",
   week: "2025-W52",
+  range: "50",
 };
 /** The inputs that nobody types into, by their type. */
 export const ROLES_WITHOUT_TEXT: Record<string, string> = {
@@ -64,8 +65,8 @@ export function tickOf(element: Element): string {
 
 export function shownTextOf(field: Element): string {
   if (field instanceof HTMLSelectElement) return Array.from(field.selectedOptions, ({ label }) => label).join(", ");
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value;
-  return editorLines(field);
+  // Also of the page around a frame, whose classes are others.
+  return field.matches("input, textarea") ? (field as HTMLInputElement).value : editorLines(field);
 }
 
 /** A price field may add its currency and "00", group the digits, and write a comma for the point. */
@@ -92,15 +93,19 @@ function optionFor(select: HTMLSelectElement, text: string, index: number): HTML
     options.find(({ value }) => value === wanted) ??
     options.find(({ label }) => inOneLine(label).toLowerCase() === wanted.toLowerCase());
   if (option) return option;
-  const labels = options.slice(0, MAX_NAMED_OPTIONS).map(({ label }) => JSON.stringify(label));
-  throw refusal(
-    `elementIndex ${index} has no option ${JSON.stringify(text)}; its options include ${labels.join(", ")}`,
-  );
+  throw refusal(`elementIndex ${index} has no option ${JSON.stringify(text)}; ${tellOptions(select)}`);
+}
+
+export function tellOptions({ options }: HTMLSelectElement): string {
+  const labels = [...options].flatMap((it) => (it.matches(":disabled") ? [] : JSON.stringify(it.label)));
+  return `its options include ${labels.slice(0, MAX_NAMED_OPTIONS).join(", ")}`;
 }
 
 /** The browser empties an input that is given what it can't take, so a spare one tries first. */
 function valueFor({ type }: HTMLInputElement, text: string, index: number): string {
-  const { value } = Object.assign(document.createElement("input"), { type, value: text.trim() });
+  // A slider makes its middle of that.
+  const spare = { type: type === "range" ? "number" : type, value: text.trim() };
+  const { value } = Object.assign(document.createElement("input"), spare);
   if (value) return value;
   throw refusal(`elementIndex ${index} is a ${type} field and takes a value like "${EXAMPLE_BY_TYPE[type]}"`);
 }

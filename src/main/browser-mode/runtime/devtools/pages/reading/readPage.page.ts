@@ -25,8 +25,6 @@ export interface ReadText {
 const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button";
 export const TICK = "✓";
 const SAID = ["placeholder", "title", "alt", "aria-label"];
-/** Bootstrap moves it, as the page loads or the pointer comes. */
-const TIPS = ["title", "data-original-title", "data-bs-original-title"];
 
 export function readPage(root: Element | null = document.body): PageReading {
   const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map() };
@@ -45,7 +43,11 @@ export function boxOf(element: Element, { boxes }: PageReading): DOMRect {
   return box;
 }
 
-const tipOf = (element: Element) => TIPS.map((name) => element.getAttribute(name)).find(Boolean);
+/** Bootstrap moves it, as the page loads or the pointer comes. */
+const tipOf = (element: Element) =>
+  element.getAttribute("title") ||
+  element.getAttribute("data-original-title") ||
+  element.getAttribute("data-bs-original-title");
 export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join(" ");
 
 function readInto(reading: PageReading, element: Element, isParentShown: boolean): void {

@@ -49,6 +49,7 @@ export function textOf(
   const indexes = new Map(controls.map((control, index) => [control, first + index]));
   const { cells, partsOf } = tablesOf(reading);
   const page = new PageText();
+  const skipsIcons = view === "name" && /\p{L}/u.test(root.textContent);
 
   function read(element: Element, boxes: DOMRect[], around: Around) {
     const style = getComputedStyle(element);
@@ -72,7 +73,9 @@ export function textOf(
     // What stands in a frame has lines of its own.
     const marked = () => (element.matches(FRAME) ? [] : [shownPartOf(element).getBoundingClientRect()]);
     if (index !== undefined) page.write(MARK + index, { boxes: marked(), cell });
-    write(ownTextOf(element, reading, view, index !== undefined), { boxes });
+    if (!(skipsIcons && isLibrarysIcon(element))) {
+      write(ownTextOf(element, reading, view, index !== undefined), { boxes });
+    }
     if (element.localName === "br") page.endLine();
 
     // A row that goes on in other tables is read as a whole where it begins.
@@ -129,6 +132,10 @@ function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, 
   // empty beside what has been chosen there.
   return contentOf(element)?.trim() || (element.role === "combobox" ? "" : "___");
 }
+
+/** Ant Design and Semi label each with its file's name, such as "plus" beside "Add". */
+const isLibrarysIcon = ({ role, ariaLabel, classList }: Element) =>
+  role === "img" && classList.value.includes(`icon-${ariaLabel}`);
 
 /** Long lists draw new rows into old ones, and so not in their order. What lies over others, such as a menu, stays in it. */
 function asTheyLie(parts: Part[]): Part[] {

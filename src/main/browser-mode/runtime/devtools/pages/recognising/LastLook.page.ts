@@ -1,16 +1,16 @@
 import type { SeenThing } from "@korvane/protocol";
-import { ancestorsOf, closestShown } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown, holdersOf, isElement } from "#shared/shownTree.page.ts";
 import { innermostAt, reaches } from "../reading/aiming.page.ts";
-import { CHOICES, controlOf, LEADS_ON, OPENS_PART, OVERLAY, SEARCHES } from "../reading/controlsOnPage.page.ts";
+import { CHOICES, controlOf, LEADS_ON, OPENS_PART, OVERLAY, PAGES, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
-import { boxOf, type PageReading, type ReadText, readPage, textsIn } from "../reading/readPage.page.ts";
+import { boxOf, type PageReading, type ReadText, readPage, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
-import { headingsAbove, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
+import { headingsAbove, type Seen, seenAmong, textsBeside } from "./seenControls.page.ts";
 
 const OPEN = "[aria-haspopup][aria-expanded=true]";
 const KEY = Symbol.for("korvane.lastLook");
@@ -128,7 +128,9 @@ export class LastLook {
     const headings = [line, dialog ?? headingsAbove(about.element)].flat();
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
     const title = dialog || !about.row ? document.querySelectorAll("h1") : [];
-    const beside = wordsBeside(about, readPage(), headings, [...title]);
+    const reading = readPage();
+    const texts = textsBeside(about, reading, headings, [...title]);
+    const beside = wordsOf(texts.filter((it) => !isSaidAgain(it, reading)));
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;
     const isChoice = control.matches(CHOICES) || undefined;
@@ -186,6 +188,12 @@ function hasMovedText(element: Element, before: PageReading, now: PageReading): 
   return had !== has && (around(before).includes(has) || around(now).includes(had));
 }
 
+/** As many tooltips, which repeat what stands there. */
+function isSaidAgain(text: ReadText, reading: PageReading): boolean {
+  const inside = isElement(text.source) ? textsIn(text.source, reading) : [];
+  return wordsOf(inside.slice(inside.indexOf(text) + 1)).includes(text.text);
+}
+
 function shownBy(control: Element): SeenThing["shows"] {
   const role = roleOf(control);
   const { form, type } = control as Partial<HTMLButtonElement>;
@@ -194,7 +202,10 @@ function shownBy(control: Element): SeenThing["shows"] {
   if (form && type === "submit") return undefined;
   // While one writes a letter, it may offer templates or names. A line that does so is for a search or a choice.
   if (control.matches("textarea, [contenteditable]")) return undefined;
-  if (control.matches(OPENS_PART) || role === "tab") return "part";
+  const turnsPage = control.matches(PAGES) && /^\d+$/.test(control.textContent.trim());
+  // A component's button may say so outside.
+  const opensPopover = holdersOf(control).some((it) => it.matches("[popovertarget]"));
+  if (control.matches(OPENS_PART) || opensPopover || role === "tab" || turnsPage) return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
 

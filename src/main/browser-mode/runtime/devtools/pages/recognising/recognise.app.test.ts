@@ -666,12 +666,13 @@ test("what only opens or shows something says so, and what is for searching, but
     await onForm(`<nav><button>Next page</button></nav><button aria-haspopup="menu">More</button>
     <button aria-expanded="false">Details</button><input type="search"><button>Delete</button><button aria-haspopup="false">Ship</button>
     <details><summary>Address <button>Edit</button></summary></details><p><a role="button" href="/orders/17">#17</a>
-    <a role="button" href="/orders/17" data-method="delete">Delete</a></p><a role="menuitem" href="/orders">Orders</a>`);
+    <a role="button" href="/orders/17" data-method="delete">Delete</a></p><a role="menuitem" href="/orders">Orders</a>
+    <button popovertarget="more">More</button><ul class="el-pagination"><li style="cursor: pointer">2</li><button>Delete</button></ul>
+    <p style="cursor: pointer">2</p>`);
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
-  const shown = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9].map((elementIndex) => shownBy({ elementIndex, isPress: true }));
-  const nothing = Array(3).fill(undefined);
-  expect(await Promise.all(shown)).toEqual(["page", "part", "part", "search", ...nothing, "page", undefined, "page"]);
+  const shown = Array.from({ length: 14 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
+  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,");
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
@@ -687,7 +688,7 @@ test("a button that sends its form is no look, though it says that it opens a di
 
 test("an entry of a menu is told with the row in which that was opened", async () => {
   const row = (order: string) =>
-    `<p>${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
+    `<p title="${order}" aria-label="${order}">${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
   const { ask } = await onForm(
     `<h1>Orders</h1>${row("#17")}${row("#18")}<div role="menu"><button>Refund…</button></div>`,
   );
@@ -702,6 +703,19 @@ test("one of several switches is told with its row, though that is the only one"
   await ask("browser_snapshot");
   const told = await ask("browser_snapshot", { elementIndex: 0, isPress: true });
   expect(told).toMatchObject({ beside: "On Mug New" });
+});
+
+test("a row is still the same one when what it shows only under the pointer has gone", async () => {
+  const row = (order: string) =>
+    `<tr><td><i>Select</i> ${order}<td><button onclick="did.push('${order}')">Open</button></tr>`;
+  const { ask, evaluate } =
+    await onForm(`<style>tr:not(:hover) i { visibility: hidden }</style><table>${row("#17")}${row("#18")}</table>
+    <script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  expect(Object(await ask("browser_snapshot")).text).toContain("Select #18");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["#18", "#17", "#18"]);
 });
 
 test("a button keeps its name when its tooltip takes the title over, as the pointer comes", async () => {

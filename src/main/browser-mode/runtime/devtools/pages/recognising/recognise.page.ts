@@ -1,3 +1,4 @@
+import { ROWS } from "#shared/cellsByRow.page.ts";
 import { controlOf, controlsOnPage, OVERLAY } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
@@ -63,8 +64,9 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   // Below its row, a total or a button may count what is chosen.
   const startOf = (it: Element) => before.spans.get(it)?.from ?? 0;
   const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
+  const inRow = seen.row?.matches(ROWS) ? textsIn(seen.row, before) : [];
   const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
-    isTakenAway(it, now) ? [] : (filledIn.get(it) ?? it),
+    isTakenAway(it, now) || (inRow.includes(it) && isHidden(it, now)) ? [] : (filledIn.get(it) ?? it),
   );
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
@@ -101,6 +103,13 @@ const isTakenAway = ({ kind, source }: ReadText, now: PageReading) =>
   source instanceof Element &&
   (kind === "title" || kind === "aria-label") &&
   !textsIn(source, now).some((it) => it.source === source && it.kind === kind);
+
+/** As what shows in a row only while the pointer is there. */
+const isHidden = ({ source, text }: ReadText, now: PageReading) =>
+  source.isConnected &&
+  source instanceof Text &&
+  source.data.trim() === text &&
+  !now.texts.some((it) => it.source === source);
 
 const controlsNamed = (label: string) => controlsOnPage().filter((it) => labelOf(it) === label);
 

@@ -2,7 +2,7 @@ import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, holdersOf, isElement, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage } from "../reading/controlsOnPage.page.ts";
 import { labelOf } from "../reading/elementNames.page.ts";
-import { type PageReading, textsIn, wordsOf } from "../reading/readPage.page.ts";
+import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
 
@@ -43,12 +43,14 @@ export function seenAmong(wanted: Element[], all = controlsOnPage()): Seen[] {
 export const textsAround = ({ row, titles }: Seen, reading: PageReading) =>
   [...(row ? partsOfRow(row, reading) : []), ...titles].flatMap((it) => textsIn(it, reading));
 
+export const wordsBeside = (seen: Seen, reading: PageReading) => wordsOf(textsBeside(seen, reading));
+
 /** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
-export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = [], first: Element[] = []): string {
+export function textsBeside(seen: Seen, reading: PageReading, more: Element[] = [], first: Element[] = []): ReadText[] {
   const own = new Set(textsIn(seen.element, reading));
   const textsOf = (parts: Element[]) => parts.flatMap((it) => textsIn(it, reading));
   const told = new Set([...textsOf(first), ...textsAround(seen, reading), ...textsOf(more)]);
-  return wordsOf([...told].filter((text) => !own.has(text)));
+  return [...told].filter((text) => !own.has(text));
 }
 
 /** All that stands under the same heading, or on the whole page. */
