@@ -1,13 +1,13 @@
 import { ancestorsOf, closestShown, holds } from "#shared/shownTree.page.ts";
 import { centreOf } from "./centreOf.page.ts";
-import { INTERACTIVE } from "./controlsOnPage.page.ts";
+import { INTERACTIVE, OPENS_LIST } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageAnswers.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Where in a box to try, as shares of its width and height. */
 const SHARES = [0.5, 0.15, 0.85];
 /** It opens a list. Many libraries say so only by a field into which nobody can type. */
-const CHOICE = ":is([role=combobox], [readonly])";
+const CHOICE = `:is(${OPENS_LIST}, [readonly])`;
 const BOX = "[type=checkbox], [type=radio]";
 /** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
 export const OFTEN_UNSEEN = `input:is(${BOX}, ${CHOICE}):not([aria-hidden=true])`;
