@@ -61,8 +61,10 @@ async function askUntilAnswered(run: Run): Promise<void> {
       if (!(error instanceof ModelError)) throw error;
       const needsRoom = error.code === "CONTEXT_OVERFLOW" && !hasCompacted;
       if (hasSpoken) {
-        // A person has read that text and can press Retry. Where nobody sits, it is worth one more answer.
-        const isWorthAnother = needsRoom || (!hasRetryButton(run) && !hasBrokenOff && error.retryable);
+        // A person has read that text and can press Retry. Where nobody sits, it is worth one more answer, and so is one
+        // that ends in a call written as text: models copy that from then on.
+        const isGivenAnew = !hasRetryButton(run) || error.code === "MODEL_ANSWER_UNREADABLE";
+        const isWorthAnother = needsRoom || (isGivenAnew && !hasBrokenOff && error.retryable);
         if (!isWorthAnother || run.transcript.openCalls().length > 0) throw error;
         hasBrokenOff = true;
         sayAnew();

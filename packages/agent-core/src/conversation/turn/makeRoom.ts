@@ -32,6 +32,8 @@ export async function makeRoom(run: Run, isRefused = false): Promise<void> {
   const reading = await model.readingOf(input);
   const { limit, tokens } = reading;
   const { tokens: instructions } = await model.readingOf({ ...input, messages: [] });
+  // However short the session, it wouldn't fit. Its turns stay whole for when the model has been given more room.
+  if (instructions >= limit) return;
   const shareOfReading = (tokens: number) =>
     (tokens - instructions) / Math.max(limit - instructions, limit * LEAST_ROOM);
   const shareOf = async (messages: ChatMessage[]) =>

@@ -101,7 +101,7 @@ const TOOLS = [
   browserTool({
     tool: BROWSER_TOOLS.SNAPSHOT,
     description:
-      "Reads what is on screen. In its `text`, each link, button and field stands in its place as @[index text]; other tools take that index. Brackets without @ are the page's own words. `elements` tells more of them, such as `row`: what the card of one says whose name others have, too. Long texts are cut; bm_get_text has them whole.",
+      "Reads what is on screen. In its `text`, each link, button and field stands in its place as @[index text]; other tools take that index. Brackets without @ are the page's own words, lines that begin with > another website's in a frame. `elements` tells more of them, such as `row`: what the card of one says whose name others have, too. Long texts are cut; bm_get_text has them whole.",
     present: seenPage,
   }),
   browserTool({

@@ -319,7 +319,7 @@ test("an import takes what it can, and keeps no secret in the clear", async () =
     asking: { url: "https://a.example", headers: { key: `$\{input:key}` } },
     resting: { url: "http://127.0.0.1:9/sse", headers: { "X-Key": SECRET }, disabled: true },
   };
-  const { asked, card, data } = await setUp("import", { format: "vscode", config: { servers } });
+  const { asked, card, data, errorText } = await setUp("import", { format: "vscode", config: { servers } });
   expect(asked).toContain(`SHOP_KEY, DB_PASS, HEADERS, NODE_OPTIONS=${code}, PORT=80`);
   // Where several targets differ, their card would leave the commands out.
   expect(card.content).toHaveLength(1);
@@ -329,6 +329,7 @@ test("an import takes what it can, and keeps no secret in the clear", async () =
     { status: "failed", code: "MCP_CONFIGURATION_INVALID" },
     { status: "accepted" },
   ]);
+  expect(errorText).toContain("(asking: it lacks");
   expect((await setUp("list")).data.items).toMatchObject([
     { connectionStatus: "available" },
     { enabled: false, transport: { kind: "sse" } },

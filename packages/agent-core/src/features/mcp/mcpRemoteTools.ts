@@ -1,10 +1,12 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js";
+import { isEqual } from "es-toolkit";
 import { toBeAllowed } from "../../conversation/tools/leave.ts";
 import { pieceOf } from "../../conversation/tools/pieceOf.ts";
 import { operationOn, type ToolScope, type WorkResult } from "../../conversation/tools/Tool.ts";
 import { failedOutput, NOTES } from "../../conversation/tools/ToolOutput.ts";
+import { parsed } from "../../ground/model/gateway/parsed.ts";
 import { quotable, startOf } from "../../ground/model/messageText.ts";
 import type { Wording } from "../../ground/model/wording.ts";
 import { isAllowedHere } from "./allowedCommand.ts";
@@ -95,13 +97,11 @@ async function outputOf(
   const wholeText = content.flatMap(textsOf).join("\n");
   const text = pieceOf(wholeText, { length: KEPT_CHARACTERS }, () => "Ask the tool for less at once.");
   const fits = fitsIn(KEPT_CHARACTERS, structuredContent);
-  const record = fits ? structuredContent : undefined;
   const files = await saveFiles(content, scope);
   return {
     ok: !isError,
     data: {
-      ...(!(record && isRepeatedIn(record, text)) && { text }),
-      ...(record && { structuredContent }),
+      ...answerOf(text, fits ? structuredContent : undefined),
       ...(files.length > 0 && { files }),
       ...(folder && { folder }),
     },
@@ -111,16 +111,19 @@ async function outputOf(
   };
 }
 
-/** Most servers answer with a record and, for programs that know none, with the same as a text. */
-function isRepeatedIn(record: Record<string, unknown>, text: string): boolean {
+/** Most servers answer with a record and, for programs that know none, with the same as a text. One of them is enough. */
+function answerOf(text: string, record: Record<string, unknown> | undefined) {
+  if (!record) return { text };
   const values = Object.values(record);
+  const said = parsed(text);
   // What isn't a record itself is wrapped in one, as its only value.
   const answers = values.length === 1 ? [record, values[0]] : [record];
-  // Letter by letter: a long order number is right only in the text.
-  return answers.some((answer) => answer === text || lettersOf(JSON.stringify(answer)) === lettersOf(text));
+  if (!answers.some((answer) => answer === text || isEqual(answer, said))) return { text, structuredContent: record };
+  // A long order number is right only in the text.
+  const written = JSON.stringify(record);
+  const isRounded = text.match(/\d{16,}/g)?.some((number) => !written.includes(number));
+  return isRounded ? { text } : { structuredContent: record };
 }
-
-const lettersOf = (text: string) => text.replace(/\s/g, "");
 
 function textsOf(block: ContentBlock): string[] {
   if (block.type === "text") return [block.text];

@@ -256,7 +256,7 @@ test("an address that isn't a server, one that wants a login, and a move that wo
   const nowhere = { transport: { kind: "auto", url: `${remote.origin}/nothing` }, authentication: NO_AUTHENTICATION };
   expect((await setUp("create", nowhere)).errorText).toMatch(/^MCP_TRANSPORT_PROBE_FAILED/);
   const { server } = (await setUp("create", at(remote.url))).data;
-  expect(server).toMatchObject({ lastError: "MCP_OAUTH_REQUIRED", authStatus: "failed", nextAction: "configure" });
+  expect(server).toMatchObject({ lastError: "MCP_OAUTH_REQUIRED", authStatus: "failed", nextAction: "begin_oauth" });
   const moved = {
     serverId: server.serverId,
     expectedConfigRevision: 1,

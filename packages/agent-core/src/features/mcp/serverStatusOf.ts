@@ -62,6 +62,7 @@ function nextActionOf({ enabled, authentication, lastError, catalog }: McpServer
     if (standing.authorization !== "authenticated" || lastError === "MCP_SERVER_AUTH_FAILED") return "begin_oauth";
   }
   if (standing.connection === "connecting") return "none";
+  if (lastError === "MCP_OAUTH_REQUIRED") return "begin_oauth";
   if (lastError) return isPassing(lastError) ? "retry" : "configure";
   return catalog ? "none" : "refresh";
 }

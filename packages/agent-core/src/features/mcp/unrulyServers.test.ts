@@ -57,15 +57,22 @@ test("a result that is too deep is left out", async () => {
   expect(await act("mcp:unruly#do")).toMatchObject({ ok: true, truncated: true });
 });
 
+const ORDER = '{"order":6921857361930284775}';
+
 test.each([
-  ["6921857361930284775", '{"order":6921857361930284775}'],
-  ["Sent", "{}"],
-])("a text that says more than the record beside it is told: %s", async (said, record) => {
+  { said: "a long number", text: ORDER, record: ORDER, told: { text: ORDER } },
+  {
+    said: "nothing new",
+    text: '{\n "name": "\\u8ba2\\u5355"}',
+    record: '{"name":"订单"}',
+    told: { structuredContent: { name: "订单" } },
+  },
+  { said: "a word more", text: "Sent", record: "{}", told: { text: "Sent", structuredContent: {} } },
+])("of a text and the record beside it, what says more is told: $said", async ({ text, record, told }) => {
   const { setUp, act } = await mcpAgent();
-  const text = record === "{}" ? said : record;
   const result = `{"content":[{"type":"text","text":${JSON.stringify(text)}}],"structuredContent":${record}}`;
   await setUp("create", serverWith({ call: JSON.stringify(result) }));
-  expect((await act("mcp:unruly#do")).data.text).toContain(said);
+  expect((await act("mcp:unruly#do")).data).toEqual({ ...told, folder: expect.anything() });
 });
 
 test("a result that is too long says so, and the server takes the next call", async () => {

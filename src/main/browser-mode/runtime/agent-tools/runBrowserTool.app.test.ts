@@ -464,6 +464,11 @@ test("what was typed last is saved by a page that waits for its field to be left
   expect(await savedOnceLeft()).toBe("EUR 12");
   await type();
   expect(await savedOnceLeft()).toBe("12.00");
+  await evaluate(`document.body.innerHTML = "<iframe srcdoc='<input onblur=parent.saved=this.value>'></iframe>"`);
+  const inFrame = async () => Object(await ask("browser_snapshot")).elements[0]?.role;
+  await expect.poll(inFrame).toBe("textbox");
+  await ask("browser_type", { elementIndex: 1000, text: "15.00" });
+  expect(await savedOnceLeft()).toBe("15.00");
 });
 
 test("an agent that goes takes its overlay along, and hiding one starts no browser", async () => {

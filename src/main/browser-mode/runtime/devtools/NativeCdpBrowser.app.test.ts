@@ -180,11 +180,14 @@ describe("working a page", () => {
         .map(({ name, form, submits }) => [name, form, submits].join())
         .join(" ");
     expect(await told()).toBe("Other,0, Outside,, Words,Find, Clear,, Find,,Find Delete all,, Far,,");
-    for (const role of ["combobox", "button"]) {
-      const field = `<input role="${role}" aria-haspopup="listbox" aria-expanded="true" aria-label="Category">`;
-      const list = `<p role="option">Mugs</p><p role="menuitemcheckbox">Cups</p>`;
-      await browser.evaluate(pageId, `document.body.innerHTML = '<form>${field}</form>${list}'`);
-      expect(await told()).toBe("Category,0, Mugs,0, Cups,0,");
+    const list = `<p role="option">Mugs</p><p role="menuitemcheckbox">Cups</p>`;
+    const drawn = `<button type="button" role="switch" aria-checked="true">On</button>`;
+    const opener = (role: string) =>
+      `<input role="${role}" aria-haspopup="listbox" aria-expanded="true" aria-label="Category">`;
+    const inComponent = `<x-part><template shadowrootmode="open">${opener("combobox")}</template></x-part>`;
+    for (const field of [opener("combobox"), opener("button"), inComponent]) {
+      await browser.evaluate(pageId, `document.body.setHTMLUnsafe('<form>${field}${drawn}</form>${list}')`);
+      expect(await told()).toBe("Category,0, On,0, Mugs,0, Cups,0,");
     }
   });
 

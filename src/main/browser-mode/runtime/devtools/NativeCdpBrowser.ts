@@ -286,7 +286,9 @@ export class NativeCdpBrowser {
 
   /** What the agent has filled in last: many pages save a field only once it is left. */
   async leaveFields(pageIds: string[]): Promise<void> {
-    await Promise.allSettled(pageIds.map((pageId) => this.evaluate(pageId, pageActionScript("leaveField"))));
+    // It may stand in a frame.
+    const leave = (pageId: string) => isTrueInAnyFrame(this.connection, pageId, pageActionScript("leaveField"));
+    await Promise.allSettled(pageIds.map(leave));
   }
 
   /** Fails when the page or the element is no longer what the last snapshot saw, as do `click` and `type`. */

@@ -62,6 +62,18 @@ test("only the callback with our state counts, and only once", async () => {
   expect(told).not.toMatch(new RegExp(`access-token-|refresh-token-|${remote.tokenRequests[0]?.code_verifier}`));
 });
 
+test("a server of which only the address was pasted is signed in to once it has asked for that", async () => {
+  const remote = await remoteServer({ isProtected: true });
+  const { agent, setUp, act, statusOf } = await mcpAgent();
+  const config = { mcpServers: { remote: { url: remote.url } } };
+  const { serverId } = (await setUp("import", { format: "cursor", config })).data.items[0];
+  expect(await statusOf(serverId)).toMatchObject({ nextAction: "begin_oauth" });
+  const { attemptId } = (await setUp("begin_oauth", { serverId })).data.oauthAttempt;
+  callBack(agent, remote.allow(pagesOpenedBy(agent)[0] ?? ""));
+  expect(await setUp("complete_oauth", { serverId, oauthAttemptId: attemptId })).toMatchObject({ ok: true });
+  expect(await act(ECHO)).toMatchObject({ ok: true });
+});
+
 test("a callback that reaches a restarted agent before its context is kept for it", async () => {
   const { agent, home, remote, serverId, begin } = await withProtectedServer();
   const { page } = await begin();

@@ -1,10 +1,16 @@
 import { EventEmitter, once } from "node:events";
 import { setTimeout } from "node:timers/promises";
-import { MCP_OAUTH_LOOPBACK_REDIRECT_URL, type McpDeviceCodeAttempt, type McpOAuthAttempt } from "@korvane/protocol";
+import {
+  MCP_OAUTH_LOOPBACK_REDIRECT_URL,
+  type McpAuthentication,
+  type McpDeviceCodeAttempt,
+  type McpOAuthAttempt,
+} from "@korvane/protocol";
 import type { ContextServices } from "../../../ground/context/ContextServices.ts";
 import { McpFailure, type McpProblem } from "../McpFailure.ts";
 import type { KeyedRequest } from "../McpOperations.ts";
 import type { McpParts } from "../McpServers.ts";
+import type { McpServer } from "../McpServerTable.ts";
 import { requireAuthentication } from "../sealedAuthentication.ts";
 import type { Attempt, DeviceFlow, Tokens } from "./Grants.ts";
 import { DEVICE_GRANT, requestTokens } from "./oauthRequests.ts";
@@ -18,6 +24,13 @@ const ENDINGS = new Map<string, Attempt["status"]>([
   ["access_denied", "denied"],
   ["expired_token", "expired"],
 ]);
+
+/** What a hosted server offers whose users are given only its address. */
+const USUAL_OAUTH: McpAuthentication = {
+  kind: "oauth",
+  mode: "authorization_code_pkce",
+  clientProvisioning: "dcr",
+};
 
 type ServerRequest = KeyedRequest & { serverId: string };
 
@@ -36,9 +49,10 @@ export class Authorizations {
   begin(request: ServerRequest) {
     const { serverId } = request;
     return this.parts.operations.once(request, () => {
-      const { enabled, authentication } = this.parts.table.require(serverId);
-      if (!enabled) throw new McpFailure("MCP_SERVER_DISABLED");
-      if (authentication.kind !== "oauth") throw new McpFailure("MCP_CONFIGURATION_INVALID", "it has no OAuth");
+      const server = this.parts.table.require(serverId);
+      if (!server.enabled) throw new McpFailure("MCP_SERVER_DISABLED");
+      if (authenticationFor(server).kind !== "oauth")
+        throw new McpFailure("MCP_CONFIGURATION_INVALID", "it has no OAuth");
       return { kind: "begin_oauth", serverId, work: () => this.#begin(serverId) };
     }).operation;
   }
@@ -85,8 +99,9 @@ export class Authorizations {
   async #newAttempt(serverId: string): Promise<void> {
     const { secrets, life, surroundings } = this.services;
     const { table, grants } = this.parts;
-    const { transport, authentication: sealed, configRevision } = table.require(serverId);
-    const authentication = requireAuthentication(sealed, secrets);
+    const server = table.require(serverId);
+    const { transport, configRevision } = server;
+    const authentication = requireAuthentication(authenticationFor(server), secrets);
     if (transport.kind === "stdio" || authentication.kind !== "oauth")
       throw new McpFailure("MCP_CONFIGURATION_INVALID");
     const isCurrent = () => !life.aborted && table.find(serverId)?.configRevision === configRevision;
@@ -97,6 +112,9 @@ export class Authorizations {
       throw error;
     });
     if (!isCurrent()) throw new McpFailure("MCP_OPERATION_SUPERSEDED");
+    if (server.authentication.kind === "none") {
+      table.update(serverId, { authentication, configRevision: configRevision + 1 });
+    }
     const expiresAt = surroundings.now() + ATTEMPT_LIFE_MS;
     grants.change(serverId, {
       attempt: { id: `oauth_${surroundings.newId()}`, status: "pending", expiresAt, ...prepared },
@@ -195,4 +213,9 @@ export class Authorizations {
     const { attempt } = this.parts.grants.of(serverId);
     return attempt?.id === attemptId ? attempt : undefined;
   }
+}
+
+/** Whoever sets up only an address needn't know that it wants a sign-in: the server says so. */
+function authenticationFor({ authentication, lastError }: McpServer): McpAuthentication {
+  return authentication.kind === "none" && lastError === "MCP_OAUTH_REQUIRED" ? USUAL_OAUTH : authentication;
 }

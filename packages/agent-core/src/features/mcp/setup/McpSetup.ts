@@ -169,7 +169,8 @@ export class McpSetup {
     const { servers } = this.parts;
     const source = sourceName ? { sourceName } : {};
     try {
-      if (!configuration) throw new McpFailure("MCP_CONFIGURATION_INVALID");
+      const missing = "it lacks a command or an address, or a value for a placeholder";
+      if (!configuration) throw new McpFailure("MCP_CONFIGURATION_INVALID", missing);
       const installed = servers.installedAs(configuration, mayReplace);
       if (installed?.status === "confirmation_required")
         return { item: { ...source, ...pick(installed, ["status", "serverId"]) } };
@@ -178,7 +179,7 @@ export class McpSetup {
       return { item: { ...source, status: installed?.status ?? ("accepted" as const), serverId }, work };
     } catch (error) {
       if (!(error instanceof McpFailure)) throw error;
-      return { item: { ...source, status: "failed" as const, code: error.code } };
+      return { item: { ...source, status: "failed" as const, code: error.code }, work: () => Promise.reject(error) };
     }
   }
 

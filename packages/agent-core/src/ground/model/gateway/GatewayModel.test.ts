@@ -352,6 +352,10 @@ test.each<[code: string, requests: number, answer: (reply: Reply) => unknown]>([
       reply.refuse(403, { error: { message: "The request failed because your account has an overdue balance." } }),
   ],
   ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(400, { error: "You have reached your specified API usage limits." })],
+  // Of plans, for some hours or until the next week.
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(429, { error: "hour allocated quota exceeded." })],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(429, { error: "已达到 5 小时的使用上限。" })],
+  ["MODEL_QUOTA_EXHAUSTED", 1, (it) => it.refuse(429, { error: "You have exceeded the 5-hour usage quota." })],
   [
     "USER_TENANT_MODEL_UNAVAILABLE",
     1,
@@ -379,6 +383,8 @@ test("a call that comes as text isn't an answer, and a text that tells of one is
     '<minimax:tool_call>\n<invoke name="read">',
     "I'll read it.]<]minimax[>[<tool_call>",
     "[TOOL_CALLS]read",
+    '<|open|>tools<|sep|><|open|>call tool="read" index="1"<|sep|>',
+    "<|channel|>commentary to=functions.read <|message|>{}",
     '{"name": "read", "arguments": {"path": "a.txt"}}',
     '```json\n{"name": "read", "parameters": {}}\n```',
   ];
@@ -473,6 +479,16 @@ test("an answer for which the window had no room is given anew after a summary",
   expect(asked).toHaveLength(2);
   expect(JSON.stringify(messages)).toMatch(/context-compaction.*The whole answer/);
   expect(JSON.stringify(messages)).not.toContain("cut off");
+});
+
+test("a long remark that ends in a call written as text is taken back, and the model asked anew", async () => {
+  const { window } = await agentAsking([
+    (reply) => reply.say(LONG_ANSWER, "<tool_call>"),
+    (reply) => reply.say("The whole answer."),
+  ]);
+  const { sessionId } = await window.run("Hello");
+  const { messages } = await window.snapshot(sessionId);
+  expect(messages.at(-1)?.parts).toMatchObject([{ type: "text", text: "The whole answer." }]);
 });
 
 test.each([LONG_ANSWER, "Hm."])("thoughts that only have an end mark don't stand in the answer", async (thought) => {

@@ -82,7 +82,8 @@ export function historyOf(
     else exchanges.at(-1)?.answers.push(message);
   }
   let callCount = 0;
-  // Kimi falls silent at others than these. Of any other, the strictest gateways take only nine letters and digits.
+  // Kimi K2 falls silent at others than these, and K3 doesn't see them. Of any other model's, the strictest gateways take
+  // only nine letters and digits.
   const isKimi = /kimi/i.test(model);
   const nextId = (name: string) =>
     isKimi ? `functions.${wireNameOf(name)}:${callCount++}` : `c${String(++callCount).padStart(8, "0")}`;

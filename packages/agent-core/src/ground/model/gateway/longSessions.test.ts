@@ -62,8 +62,8 @@ test.each([
   60_000,
 );
 
-test("whoever runs Ollama as it comes is told what to set, and goes on once that is done", async () => {
-  let context_length = 4_096;
+test("whoever runs Ollama as it comes is told what to set, and goes on with the whole chat once that is done", async () => {
+  let context_length = 32_000;
   const server = await startModelServer(({ tools }, reply) => {
     reply.event({ system_fingerprint: "fp_ollama", choices: [{ delta: { content: "" } }] });
     // Its window is full before a word is said.
@@ -74,13 +74,17 @@ test("whoever runs Ollama as it comes is told what to set, and goes on once that
   server.list = (response) => response.end(JSON.stringify({ models: [{ name: "qwen3:8b", context_length }] }));
   const ai = { address: server.address, key: "k", model: "qwen3:8b" };
   const { window } = await signedInAgent({ isScripted: false, ai });
-  const { sessionId } = await window.run("Hello");
+  const rules = "Be friendly. ".repeat(200);
+  const { sessionId } = await window.run(rules);
+  context_length = 4_096;
+  await window.run("Hello", { sessionId });
   expect(window.envelopes.find(({ event }) => event.type === "RUN_ERROR")?.event).toMatchObject({
     message: expect.stringContaining("OLLAMA_CONTEXT_LENGTH"),
   });
   context_length = 32_000;
   const { turnId } = await window.run(null, { sessionId, requestKind: "regenerate" });
   expect(answerIn(liveThread(window.envelopes), turnId)).toBe("Good day");
+  expect(JSON.stringify(server.requests.findLast(({ tools }) => tools))).toContain(rules);
 });
 
 const TODO = call("todo_write", { goal: "Sum up", items: [{ id: "1", title: "Look", status: "pending" }] });

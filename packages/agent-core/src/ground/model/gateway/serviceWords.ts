@@ -6,9 +6,10 @@ export const COMPLAINTS = {
   tooLong:
     /context.(length|window|size|limit)|too many tokens|(prompt|input) is too long|exceeds? .{0,40}tokens|exceeds? max(imum)? length|range of input length|model token limit|maximum prompt length|max_seq_len|n_ctx/i,
   /** Alibaba's words for a minute's share are those of others for an empty account. */
-  minuteIsFull: /#token-limit|allocated quota exceeded/i,
+  minuteIsFull: /#token-limit|(?<!(free|hour|week|month) )allocated quota exceeded/i,
+  /** Also of a plan that allows so much in five hours, a week or a month. */
   noCredit:
-    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)(不足|已用尽)|set inference limit|free tier .{0,30}exhausted|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit|api usage limits/i,
+    /insufficient[_ ](user[_ ])?(quota|balance|credit|funds)|(余额|额度)(不足|已用尽)|set inference limit|free tier .{0,30}exhausted|欠费|overdue|balance is (too low|insufficient)|credits (are|is) (depleted|used up)|(out of|used all available) credits|current_quota|arrearage|spend(ing)? limit|usage (limit|quota)|monthly limit exhausted|使用上限|(free|hour|week|month) allocated quota/i,
   wrongKey:
     /(invalid|incorrect|wrong|expired) api.?key|api.?key.{0,20}(invalid|not valid|incorrect|expired)|login fail/i,
   tooOften: /\brate.?limit|too many requests/i,
@@ -40,7 +41,7 @@ export const COMPLAINTS = {
  * maker's own, or as the JSON with which the answer begins.
  */
 export const WRITTEN_CALL =
-  /DSML|<[|｜]?(minimax:)?tool.?call|\[TOOL_CALL|<(function=|invoke )|^\s*(`{3}\w*\s*)?\{\s*"name":\s*"[^"]+",\s*"(arguments|parameters)":/;
+  /DSML|<[|｜]?(minimax:)?tool.?call|\[TOOL_CALL|<(function=|invoke |\|open\|>)|\bto=functions\.|^\s*(`{3}\w*\s*)?\{\s*"name":\s*"[^"]+",\s*"(arguments|parameters)":/;
 
 /** Why an answer has ended. Any other word is that of a failure. */
 export const ENDINGS = {

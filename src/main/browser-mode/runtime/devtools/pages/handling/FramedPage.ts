@@ -129,21 +129,19 @@ export class FramedPage {
     return this.at(index, async (page) => {
       if (!page.toPage) return typeInto(page, this.sessionId, index, order);
       // Whatever leads the page elsewhere takes its frames along.
-      await this.evaluate(this.connection, order.ruled(pageActionScript("enterFrame")));
+      await this.evaluate(this.connection, order.ruled(pageActionScript("lendFocus")));
       try {
         return await typeInto(page, this.sessionId, index, { ...order, ruled: (script) => script });
       } finally {
-        await this.evaluate(this.connection, pageActionScript("leaveFrame")).catch(() => {});
+        await this.evaluate(this.connection, pageActionScript("returnFocus")).catch(() => {});
       }
     });
   }
 
   /** Visible or not. */
   async has(index: number): Promise<boolean> {
-    return this.at(
-      index,
-      async (page) => (await this.evaluate(page, `${pageActionScript("seenElement", index)}?.isConnected`)) === true,
-    );
+    const isThere = `${pageActionScript("seenElement", index)}?.isConnected`;
+    return (await this.at(index, (page) => this.evaluate(page, isThere))) === true;
   }
 
   async scrollTo(index: number): Promise<void> {

@@ -98,6 +98,18 @@ test("a look doesn't wait for what the page before went on asking for", async ()
   expect(performance.now() - startedAt).toBeLessThan(4000);
 });
 
+test("a look doesn't wait for a frame's document that has given way to another before its end", async () => {
+  sites.serve("https://shop.test/saved", "<script>parent.take(window)</script>Saved");
+  const { ask } =
+    await onForm(`<iframe name="form" style="width: 100%; height: 90vh"></iframe><a href="/saved" target="form">Save</a>
+    <script>take = (frame) => { frame.stop(); frame.location = "about:blank"; }</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  await ask("browser_click", { elementIndex: elements.at(-1).index });
+  const startedAt = performance.now();
+  await ask("browser_snapshot");
+  expect(performance.now() - startedAt).toBeLessThan(4000);
+});
+
 test.each([
   ["another site's frame", `<iframe src="https://other.test/"></iframe>`],
   ["a worker's script", WORKER],

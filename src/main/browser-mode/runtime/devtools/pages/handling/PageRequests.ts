@@ -122,9 +122,12 @@ export class PageRequests {
       // The next document ends what the one before has asked for, and not all of that is told.
       connection.onEvent("Page.frameNavigated", ({ frame }, source) => {
         const { id, loaderId } = fieldsOf(frame);
-        if (source.sessionId !== sessionId || id !== pageId) return;
+        if (source.sessionId !== sessionId) return;
+        for (const [requestId, asker] of underWay) {
+          if ((id === pageId || id === asker) && requestId !== loaderId) underWay.delete(requestId);
+        }
+        if (id !== pageId) return;
         hasCome = true;
-        underWay.clear();
         if (coming === loaderId) this.ways.set(pageId, way);
         // It may be the one before that, and told late.
         if (coming === loaderId || coming === FIRST) coming = undefined;

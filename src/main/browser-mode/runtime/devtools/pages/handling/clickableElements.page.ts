@@ -1,9 +1,10 @@
 import type { ClickableElement, ElementState } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, findAll, holds, isText } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown, findAll, holds, isText } from "#shared/shownTree.page.ts";
 import { freePointOf, innermostAt, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
 import {
+  CHOICES,
   controlsOnPage,
   dialogInFront,
   isBehind,
@@ -156,13 +157,12 @@ function shareRoom(states: ElementState[]): void {
 }
 
 function formOf(element: Element, opener: Element | undefined): Pick<ClickableElement, "form" | "submits"> {
-  const isButton = element.matches(BUTTONS);
-  const isOption = element.matches(OPTION);
-  if (!isButton && !isOption && !isEditor(element) && !element.matches("input, textarea, select")) return {};
+  const isButton = element.matches(BUTTONS) && !element.matches(CHOICES);
+  if (!isButton && !isEditor(element) && !element.matches(`input, textarea, ${CHOICES}`)) return {};
   // The list of a form's field may hang anywhere on the page, and an editor may be all of a frame.
-  const around = isOption ? opener : element === document.body && frameElement;
+  const around = element.matches(OPTION) ? opener : element === document.body && frameElement;
   const field = around || element;
-  const owner = (field as Partial<HTMLInputElement>).form ?? field.closest("form");
+  const owner = (field as Partial<HTMLInputElement>).form ?? (closestShown(field, "form") as HTMLFormElement | null);
   if (!owner) return {};
   // Many have one that nobody sees, for the Enter key.
   const sender = [...owner.elements].find((it) => it.matches(SUBMITS) && it.checkVisibility());

@@ -158,9 +158,9 @@ export default {
     }
   },
 
-  enterFrame: takeFocusOver,
+  lendFocus: takeFocusOver,
 
-  leaveFrame() {
+  returnFocus() {
     const typing = followTyping();
     typing.isAgents = false;
     if (personHasTyped()) typing.goBack?.();

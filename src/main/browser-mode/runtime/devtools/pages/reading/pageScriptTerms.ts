@@ -70,10 +70,10 @@ export interface PageActions {
   endInput(): { refusal?: string };
   /** Focuses the field, and tells what is still to be typed there. One that takes no typed characters gets the text as its value. */
   prepareField(index: number, text: string, isPress: boolean): Promise<PreparedField>;
-  /** Before the agent writes in one. */
-  enterFrame(): void;
-  /** Whoever writes in the page goes on there. It hears none of the keys that a frame gets. */
-  leaveFrame(): void;
+  /** To a frame in which the agent is to write. */
+  lendFocus(): void;
+  /** To whoever writes in the page, which hears none of the keys that a frame gets. */
+  returnFocus(): void;
   /** In the editor that was prepared. */
   selectChange(change: Change): Promise<void>;
   readPreparedField(expected: string): Promise<FieldContent>;
