@@ -718,6 +718,15 @@ test("a row is still the same one when what it shows only under the pointer has 
   expect(await evaluate("did")).toEqual(["#18", "#17", "#18"]);
 });
 
+test("a row's number that becomes a box under the pointer ticks that", async () => {
+  const row = (name: string) => `<tr><td><div role="button"><b>1</b><input type="checkbox"></div><td>${name}</tr>`;
+  const { ask, evaluate } = await onForm(`<style>div { width: 40px; text-align: center }
+    div:hover b, div:not(:hover) input { display: none }</style><table>${row("Mug")}${row("Lamp")}</table>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("document.querySelectorAll(':checked').length")).toBe(2);
+});
+
 test("a button keeps its name when its tooltip takes the title over, as the pointer comes", async () => {
   const row = (who: string) =>
     `<tr><td>${who}</td><td><button title="Delete"><svg width="9" height="9"></svg></button>`;
