@@ -84,24 +84,21 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
     holds(shown.matches("label") ? element : shown, hit) ||
     // Through the field, where buttons stand beside it.
     (element.matches("input[readonly]") && hit === element.parentElement) ||
-    showsChoiceOf(element, hit) ||
-    isDrawnOver(element, hit) ||
+    isDrawnFor(element, hit) ||
     (closestShown(hit, "label, a[href], button, input, select, textarea") as HTMLLabelElement | null)?.control ===
       element
   );
 }
 
-/** Some pages draw their box right behind the real one, and over it. */
-const isDrawnOver = (box: Element, hit: Element) =>
-  box.matches(BOX) && box.nextElementSibling?.contains(hit) && getComputedStyle(box).opacity === "0";
-
-/** Libraries lay the field of a choice below the text that shows it, which stands beside the field or the box around that. */
-function showsChoiceOf(field: Element, hit: Element): boolean {
-  if (!field.matches(`input${CHOICE}`) || showsItself(field as HTMLInputElement)) return false;
+/** Libraries draw a box right behind the real one, and the text of a choice beside its field or the box around that. */
+function isDrawnFor(field: Element, hit: Element): boolean {
+  if (!field.matches(OFTEN_UNSEEN) || showsItself(field as HTMLInputElement)) return false;
   const { parentElement: around } = field;
+  if (field.matches(BOX)) return field.nextElementSibling?.contains(hit) === true;
   const box = around?.textContent.trim() ? around : around?.parentElement;
-  const isText = box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE);
-  return isText && !staysOver(hit, field);
+  return (
+    box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE) && !staysOver(hit, field)
+  );
 }
 
 /** As a table's column that stays in place while the others are scrolled under it. */
