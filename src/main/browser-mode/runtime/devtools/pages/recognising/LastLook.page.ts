@@ -1,7 +1,16 @@
 import type { SeenThing } from "@korvane/protocol";
 import { ancestorsOf, closestShown, holdersOf, isElement } from "#shared/shownTree.page.ts";
 import { innermostAt, reaches } from "../reading/aiming.page.ts";
-import { CHOICES, controlOf, LEADS_ON, OPENS_PART, OVERLAY, PAGES, SEARCHES } from "../reading/controlsOnPage.page.ts";
+import {
+  BROWSER_OPENS,
+  CHOICES,
+  controlOf,
+  LEADS_ON,
+  OPENS_PART,
+  OVERLAY,
+  PAGES,
+  SEARCHES,
+} from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
@@ -204,8 +213,8 @@ function shownBy(control: Element): SeenThing["shows"] {
   if (control.matches("textarea, [contenteditable]")) return undefined;
   const turnsPage = control.matches(PAGES) && /^\d+$/.test(control.textContent.trim());
   // A component's button may say so outside.
-  const opensPopover = holdersOf(control).some((it) => it.matches("[popovertarget]"));
-  if (control.matches(OPENS_PART) || opensPopover || role === "tab" || turnsPage) return "part";
+  const browserOpens = holdersOf(control).some((it) => it.matches(BROWSER_OPENS));
+  if (control.matches(OPENS_PART) || browserOpens || role === "tab" || turnsPage) return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
 
