@@ -50,7 +50,7 @@ export function recognise(meant: Meant, look: Look): Seen {
     refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   const label = labelOf(controlOf((found ?? seen).element));
   // Bootstrap gives a picture button its tooltip's text as a name, as the pointer comes.
-  const isSame = !seen.label || label === seen.label || says(label, names);
+  const isSame = !seen.label || !label || label === seen.label || says(label, names);
   if (!isSame) throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
   if (found) return found;
   const words = seen.row ? wordsBeside(seen, now) : wordsUnderHeading(seen, now);
