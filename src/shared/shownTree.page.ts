@@ -23,14 +23,14 @@ export function parentOf(node: Element | Text): Element | null {
   return assignedSlot ?? (parentNode instanceof ShadowRoot ? parentNode.host : node.parentElement);
 }
 
-export function ancestorsOf(element: Element): Element[] {
+export function ancestorsOf(node: Element | Text): Element[] {
   const ancestors: Element[] = [];
-  for (let above = parentOf(element); above; above = parentOf(above)) ancestors.push(above);
+  for (let above = parentOf(node); above; above = parentOf(above)) ancestors.push(above);
   return ancestors;
 }
 
 /** As `contains`, but also into components. */
-export const holds = (box: Element, element: Element) => box.contains(element) || ancestorsOf(element).includes(box);
+export const holds = (box: Element, node: Element | Text) => box.contains(node) || ancestorsOf(node).includes(box);
 
 /** The component in the document itself that has it, those within that, and the element. */
 export function holdersOf(element: Element): [Element, ...Element[]] {

@@ -413,7 +413,7 @@ test("what components have for themselves is read, filled in and pressed like al
 test("a component that is itself the control, and one that its label stands beside, have a number, a name and a state", async () => {
   const { ask } = await onForm(`<label for="stock">Stock</label>${component("", "<input value='20'>", `id="stock"`)}
     <label for="tax">Charge tax</label>${component("", "<svg width='9' height='9'></svg>", `id="tax" tabindex="0"`)}
-    ${component("Beside", `<slot style="overflow: hidden"></slot>`)}<script>
+    <x-box tabindex="0"><template shadowrootmode="open"><slot style="overflow: hidden"></slot></template>Beside</x-box><script>
       customElements.define("x-part", class extends HTMLElement {
         static formAssociated = true;
         checked = this.id === "tax" || undefined;

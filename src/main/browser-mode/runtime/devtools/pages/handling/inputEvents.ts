@@ -88,6 +88,9 @@ async function pressAndRelease(
     const event = { type, ...press, ...more };
     const script = { expression: pageActionScript("pressByScript", event), userGesture: true };
     if ((await evaluateInSession(connection, sessionId, script).catch(() => false)) === true) return;
+    // Some pages show what is to be pressed only once the pointer is there, such as a row's box in place of its number.
+    const come = { type: "mouseMoved", x: press.x, y: press.y };
+    if (type === "mousePressed") void connection.send("Input.dispatchMouseEvent", come, sessionId).catch(() => {});
     await sendInput(connection, "Input.dispatchMouseEvent", event, sessionId);
   };
   await send("mousePressed");

@@ -15,7 +15,7 @@ const PAUSE_MS = 50;
 
 /**
  * Brings what is pressed next into view. An open menu, list or calendar may still lie over it, or keep the pointer from it. That
- * closes as the focus goes on, or by a press on what takes them all. Any other press, or a key, could do something here that the
+ * closes as the focus goes on, or by a press beside it. A key, or a press on any other control, could do something here that the
  * agent never hears of.
  */
 export async function leaveMenu(next: Element): Promise<void> {

@@ -1,13 +1,13 @@
 import { ancestorsOf, closestShown, holds } from "#shared/shownTree.page.ts";
 import { centreOf } from "./centreOf.page.ts";
-import { INTERACTIVE } from "./controlsOnPage.page.ts";
+import { INTERACTIVE, OPENS_LIST } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageAnswers.ts";
 import { refusal } from "./refusal.page.ts";
 
 /** Where in a box to try, as shares of its width and height. */
 const SHARES = [0.5, 0.15, 0.85];
 /** It opens a list. Many libraries say so only by a field into which nobody can type. */
-const CHOICE = ":is([role=combobox], [readonly])";
+const CHOICE = `:is(${OPENS_LIST}, [readonly])`;
 const BOX = "[type=checkbox], [type=radio]";
 /** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
 export const OFTEN_UNSEEN = `input:is(${BOX}, ${CHOICE}):not([aria-hidden=true])`;
@@ -84,24 +84,21 @@ export function reaches(hit: EventTarget | null, element: Element): boolean {
     holds(shown.matches("label") ? element : shown, hit) ||
     // Through the field, where buttons stand beside it.
     (element.matches("input[readonly]") && hit === element.parentElement) ||
-    showsChoiceOf(element, hit) ||
-    isDrawnOver(element, hit) ||
+    isDrawnFor(element, hit) ||
     (closestShown(hit, "label, a[href], button, input, select, textarea") as HTMLLabelElement | null)?.control ===
       element
   );
 }
 
-/** Some pages draw their box right behind the real one, and over it. */
-const isDrawnOver = (box: Element, hit: Element) =>
-  box.matches(BOX) && box.nextElementSibling?.contains(hit) && getComputedStyle(box).opacity === "0";
-
-/** Libraries lay the field of a choice below the text that shows it, which stands beside the field or the box around that. */
-function showsChoiceOf(field: Element, hit: Element): boolean {
-  if (!field.matches(`input${CHOICE}`) || showsItself(field as HTMLInputElement)) return false;
+/** Libraries draw a box right behind the real one, and the text of a choice beside its field or the box around that. */
+function isDrawnFor(field: Element, hit: Element): boolean {
+  if (!field.matches(OFTEN_UNSEEN) || showsItself(field as HTMLInputElement)) return false;
   const { parentElement: around } = field;
+  if (field.matches(BOX)) return field.nextElementSibling?.contains(hit) === true;
   const box = around?.textContent.trim() ? around : around?.parentElement;
-  const isText = box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE);
-  return isText && !staysOver(hit, field);
+  return (
+    box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE) && !staysOver(hit, field)
+  );
 }
 
 /** As a table's column that stays in place while the others are scrolled under it. */

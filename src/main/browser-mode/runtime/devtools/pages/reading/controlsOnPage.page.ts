@@ -36,9 +36,15 @@ export function controlsOnPage(): Element[] {
   );
 }
 
-/** A component that is itself the control. Those of Fluent and Material tell only screen readers which one. */
+/**
+ * A component that is itself the control. Those of Fluent and Material tell only screen readers which one: a form knows it, or the
+ * pointer becomes a hand there. Many others take the focus only to be scrolled.
+ */
 const isWhole = (it: Element) =>
-  it.matches(FOCUSABLE) && it.shadowRoot?.querySelector(INTERACTIVE) === null && !it.querySelector(INTERACTIVE);
+  it.matches(FOCUSABLE) &&
+  it.shadowRoot?.querySelector(INTERACTIVE) === null &&
+  !it.querySelector(INTERACTIVE) &&
+  (Reflect.get(it.constructor, "formAssociated") === true || hasHand(it));
 
 /**
  * What a page lets people press without saying so, as the days of a calendar or a row that opens: there the pointer becomes a

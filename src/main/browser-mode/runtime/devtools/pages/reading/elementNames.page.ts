@@ -78,7 +78,9 @@ function iconOf(button: Element): string {
 }
 
 const hintOf = (element: Element) =>
-  element.getAttribute("placeholder") ||
+  // TDesign puts there what the field holds, once that has the focus.
+  (element.getAttribute("placeholder") !== (element as HTMLInputElement).value &&
+    element.getAttribute("placeholder")) ||
   element.getAttribute("alt") ||
   // An editor may be all of a frame.
   (element === document.body && frameElement?.getAttribute("title")) ||

@@ -719,16 +719,26 @@ test("a row is still the same one when what it shows only under the pointer has 
   expect(await evaluate("did")).toEqual(["#18", "#17", "#18"]);
 });
 
-test("a button keeps its name when its tooltip takes the title over, as the pointer comes", async () => {
+test("a row's number that becomes a box under the pointer ticks that", async () => {
+  const row = (name: string) => `<tr><td><div role="button"><b>1</b><input type="checkbox"></div><td>${name}</tr>`;
+  const { ask, evaluate } = await onForm(`<style>div { width: 40px; text-align: center }
+    div:hover b, div:not(:hover) input { display: none }</style><table>${row("Mug")}${row("Lamp")}</table>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("document.querySelectorAll(':checked').length")).toBe(2);
+});
+
+test("a control is still the same one when its tooltip takes the title over, or its hint what it holds", async () => {
   const row = (who: string) =>
     `<tr><td>${who}</td><td><button title="Delete"><svg width="9" height="9"></svg></button>`;
   const { ask, evaluate } = await onForm(`<button title="Save"><svg width="9" height="9"></svg></button>
-    <table>${row("Mia")}${row("Tom")}</table><script>did = []; for (const button of document.querySelectorAll("button")) {
+    <table>${row("Mia")}${row("Tom")}</table>
+    <input readonly value="2026" placeholder="Date" onfocus="this.placeholder = this.value" onclick="did.push('Date')"><script>did = []; for (const button of document.querySelectorAll("button")) {
       const { title } = button;
       button.onmouseenter = () => (button.title = "", title === "Save" && button.setAttribute("aria-label", title));
       button.onclick = () => did.push(title + (button.closest("tr")?.textContent ?? ""));
     }</script>`);
   await ask("browser_snapshot");
-  for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
-  expect(await evaluate("did")).toEqual(["Save", "DeleteTom"]);
+  for (const elementIndex of [0, 2, 3]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["Save", "DeleteTom", "Date"]);
 });

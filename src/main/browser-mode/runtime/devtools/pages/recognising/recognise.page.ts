@@ -1,4 +1,5 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
+import { holds, isText } from "#shared/shownTree.page.ts";
 import { controlOf, controlsOnPage, OVERLAY } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
@@ -49,7 +50,7 @@ export function recognise(meant: Meant, look: Look): Seen {
     refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   const label = labelOf(controlOf((found ?? seen).element));
   // Bootstrap gives a picture button its tooltip's text as a name, as the pointer comes.
-  const isSame = !seen.label || label === seen.label || says(label, names);
+  const isSame = !seen.label || !label || label === seen.label || says(label, names);
   if (!isSame) throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
   if (found) return found;
   const words = seen.row ? wordsBeside(seen, now) : wordsUnderHeading(seen, now);
@@ -64,9 +65,8 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   // Below its row, a total or a button may count what is chosen.
   const startOf = (it: Element) => before.spans.get(it)?.from ?? 0;
   const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
-  const inRow = seen.row?.matches(ROWS) ? textsIn(seen.row, before) : [];
   const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
-    isTakenAway(it, now) || (inRow.includes(it) && isHidden(it, now)) ? [] : (filledIn.get(it) ?? it),
+    isGone(it, seen.row, now) ? [] : (filledIn.get(it) ?? it),
   );
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
@@ -98,18 +98,15 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   return mayHaveMoved && found.length === 1 ? found[0] : undefined;
 }
 
-/** Said of a thing, not written there: jQuery UI takes a tooltip's text as the pointer comes, Semi a field's cross as the focus goes. */
-const isTakenAway = ({ kind, source }: ReadText, now: PageReading) =>
-  source instanceof Element &&
-  (kind === "title" || kind === "aria-label") &&
-  !textsIn(source, now).some((it) => it.source === source && it.kind === kind);
-
-/** As what shows in a row only while the pointer is there. */
-const isHidden = ({ source, text }: ReadText, now: PageReading) =>
-  source.isConnected &&
-  source instanceof Text &&
-  source.data.trim() === text &&
-  !now.texts.some((it) => it.source === source);
+/**
+ * Though nothing has changed: what a row shows only under the pointer, and what is merely said of a thing. jQuery UI takes a tooltip's
+ * text away as the pointer comes, and Semi a field's cross as the focus goes.
+ */
+function isGone({ source, kind, text }: ReadText, row: Element | undefined, now: PageReading): boolean {
+  if (now.texts.some((it) => it.source === source && it.kind === kind)) return false;
+  if (!isText(source)) return kind === "title" || kind === "aria-label";
+  return source.data.trim() === text && row?.matches(ROWS) === true && holds(row, source);
+}
 
 const controlsNamed = (label: string) => controlsOnPage().filter((it) => labelOf(it) === label);
 
