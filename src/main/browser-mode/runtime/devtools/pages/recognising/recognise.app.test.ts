@@ -514,6 +514,8 @@ const numbered = `<table>${["Mia Wong", "Tom"]
   .map((it, place) => `<tr><td>${place + 1}<td>${it}<td>1 min ago<td><button onclick="did.push('${it}')">Pay</button>`)
   .join("")}</table>`;
 const form = `<h1>Order 17</h1><h2>Parcel</h2><table><tr><td>Weight<td><button onclick="did.push('weighed')">Weigh</table>`;
+const flagged = (country: string) =>
+  `<tr><td><i title="${country}"></i>Free<td><button onclick="did.push('${country}')">Delete</button>`;
 const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
 
 test.each([
@@ -547,6 +549,13 @@ test.each([
     `document.querySelector("ul").innerHTML = \`<li>#17 ${anItem("Mug")}\``,
     undefined,
     ["Mug"],
+  ],
+  [
+    "of a country told only by its flag, which has left the list since",
+    `<table>${flagged("Spain")}${flagged("Italy")}</table>`,
+    `document.querySelector("table").innerHTML = ${JSON.stringify(flagged("Italy"))}`,
+    undefined,
+    [],
   ],
 ])("a press finds the button %s, or refuses", async (_, html, change, beside, did) => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>${html}`);
