@@ -24,7 +24,8 @@ export interface ReadText {
 /** What stands in a box without being text. */
 const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button";
 export const TICK = "✓";
-const SAID = ["placeholder", "title", "alt", "aria-label"];
+/** Bootstrap 3 moves the titles of its picture buttons. */
+const SAID = ["placeholder", "title", "data-original-title", "alt", "aria-label"];
 
 export function readPage(root: Element | null = document.body): PageReading {
   const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map() };
@@ -43,11 +44,6 @@ export function boxOf(element: Element, { boxes }: PageReading): DOMRect {
   return box;
 }
 
-/** Bootstrap moves it, as the page loads or the pointer comes. */
-const tipOf = (element: Element) =>
-  element.getAttribute("title") ||
-  element.getAttribute("data-original-title") ||
-  element.getAttribute("data-bs-original-title");
 export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join(" ");
 
 function readInto(reading: PageReading, element: Element, isParentShown: boolean): void {
@@ -61,7 +57,7 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
   };
   const span = { from: reading.texts.length, to: 0 };
   reading.spans.set(element, span);
-  for (const name of SAID) add(name === "title" ? tipOf(element) : element.getAttribute(name), element, name);
+  for (const name of SAID) add(element.getAttribute(name), element, name);
   add(contentOf(element), element, "value");
   for (const node of childrenOf(element)) {
     if (isElement(node)) readInto(reading, node, isShown);
