@@ -92,11 +92,15 @@ export class McpServers {
     return holdsSome && !this.#hasAuthentication(server, replacement);
   }
 
-  /** For an operation under way. A server with the same transport takes the new authentication instead. */
+  /**
+   * For an operation under way. A server with the same transport takes the new authentication instead. One of the same name
+   * that has only failed so far gives way to the next try, with a key or a folder put right.
+   */
   install(wanted: ServerConfiguration): Pick<OperationPlan, "serverId" | "work"> {
     const { transport, authentication, enabled = true } = wanted;
-    const same = this.#withTransport(transport);
-    if (same) return this.#reconfigure(same, { authentication });
+    const hasFailed = ({ name, catalog, lastError }: McpServer) => name === wanted.name && !catalog && lastError;
+    const earlier = this.#withTransport(transport) ?? this.parts.table.all().find(hasFailed);
+    if (earlier) return this.#reconfigure(earlier, { transport, authentication });
     const { secrets, surroundings } = this.services;
     const name = wanted.name ?? (transport.kind === "stdio" ? undefined : new URL(transport.url).host);
     if (!name) throw new McpFailure("MCP_CONFIGURATION_INVALID", "a stdio server needs a name");

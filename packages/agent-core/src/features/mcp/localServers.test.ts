@@ -266,17 +266,20 @@ test("a command that fails says why, without its secret", async () => {
 
   const key = join(freshHome(), "key");
   const program = `
-    const dig = (depth) => { if (depth) dig(depth - 1); else throw new Error("Set SHOP_KEY"); };
+    const dig = (depth) => { if (depth) dig(depth - 1); else {${" ".repeat(2000)}throw new Error("Set SHOP_KEY") } };
     if (fs.existsSync(${JSON.stringify(key)})) import(${JSON.stringify(SAMPLE)}); else dig(20);`;
   const shop = { command: process.execPath, args: ["-e", program] };
-  const config = { mcpServers: { stock: { command: process.execPath, args: [SAMPLE] }, shop } };
-  const load = () => setUp("import", { format: "cursor", config });
+  const servers = { stock: { command: process.execPath, args: [SAMPLE] }, shop };
+  const load = (mcpServers: object = servers) => setUp("import", { format: "cursor", config: { mcpServers } });
   const { errorText, data } = await load();
-  expect(errorText).toMatch(/\(shop: .*Error: Set SHOP_KEY\s+Node.js \S+\)$/s);
+  expect(errorText).toMatch(/\(shop: \S+\s+Error: Set SHOP_KEY\s+Node.js \S+\)$/);
   expect((await setUp("status", { operationId: data.operation.operationId })).errorText).toBe(errorText);
   expect((await load()).errorText).toContain("Set SHOP_KEY");
   writeFileSync(key, "");
   expect(await load()).toMatchObject({ ok: true, data: { items: [{}, { status: "already_installed" }] } });
+  // The next try, with the arguments put right, is no other server.
+  expect(await load({ files: { command: "sh", args: ["-c", "exit 1"] } })).toMatchObject({ ok: false });
+  expect(await load({ files: { command: process.execPath, args: [SAMPLE, "right"] } })).toMatchObject({ ok: true });
 });
 
 test("every way to a new command or environment is asked about, and nothing else", async () => {

@@ -7,8 +7,11 @@ import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 
 const KEPT_ERROR_OUTPUT = 20_000;
 const MOST_STRAY_LINES = 10_000;
-/** The places in its code that a program in JavaScript lists behind what is wrong. */
-const STACK_LINES = /^\s+at .*\n?/gm;
+/**
+ * What a program in JavaScript shows of its code around what is wrong: the line with a caret below it, and the places.
+ * Node.js cuts the caret off where a packed program's only line is very long.
+ */
+const CODE_LINES = /(^.*\n)?^([ \t]*\^+|[ \t]{1000,})\n|^\s+at .*\n?/gm;
 
 /**
  * Runs "$@" beside a watcher that ends the whole process group, first by asking, once our end of descriptor 3 closes.
@@ -77,7 +80,7 @@ export class WatchedProcessTransport implements Transport {
     const child = this.#child;
     if (!child) return;
     this.#child = undefined;
-    this.lastWords ||= stripVTControlCharacters(this.#errorOutput).replace(STACK_LINES, "").trim();
+    this.lastWords ||= stripVTControlCharacters(this.#errorOutput).replace(CODE_LINES, "").trim();
     for (const pipe of child.stdio) pipe?.destroy();
     this.onclose?.();
   }

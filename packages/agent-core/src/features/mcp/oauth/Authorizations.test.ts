@@ -66,11 +66,13 @@ test("a server of which only the address was pasted is signed in to once it has 
   const remote = await remoteServer({ isProtected: true });
   const { agent, setUp, act, statusOf } = await mcpAgent();
   const config = { mcpServers: { remote: { url: remote.url } } };
-  const { serverId } = (await setUp("import", { format: "cursor", config })).data.items[0];
+  const load = async () => (await setUp("import", { format: "cursor", config })).data.items[0];
+  const { serverId } = await load();
   expect(await statusOf(serverId)).toMatchObject({ nextAction: "begin_oauth" });
   const { attemptId } = (await setUp("begin_oauth", { serverId })).data.oauthAttempt;
   callBack(agent, remote.allow(pagesOpenedBy(agent)[0] ?? ""));
   expect(await setUp("complete_oauth", { serverId, oauthAttemptId: attemptId })).toMatchObject({ ok: true });
+  expect(await load()).toMatchObject({ status: "already_installed" });
   expect(await act(ECHO)).toMatchObject({ ok: true });
 });
 

@@ -172,8 +172,12 @@ export class McpSetup {
       const missing = "it lacks a command or an address, or a value for a placeholder";
       if (!configuration) throw new McpFailure("MCP_CONFIGURATION_INVALID", missing);
       const installed = servers.installedAs(configuration, mayReplace);
-      if (installed?.status === "confirmation_required")
-        return { item: { ...source, ...pick(installed, ["status", "serverId"]) } };
+      if (installed?.status === "confirmation_required") {
+        // Pasted again, an entry without credentials leaves the sign-in or key that was given since.
+        const replacesNothing = configuration.authentication.staticBindings?.length === 0;
+        const status = replacesNothing ? ("already_installed" as const) : installed.status;
+        return { item: { ...source, status, serverId: installed.serverId } };
+      }
       // One that is there already may not have worked at the time. What it lacked may be there now.
       const { serverId, work } = servers.install(configuration);
       return { item: { ...source, status: installed?.status ?? ("accepted" as const), serverId }, work };

@@ -205,7 +205,7 @@ const frameOf = (index: number) => Math.floor(index / NUMBERS_OF_PAGE) - 1;
 function wordOf(frameUrl: string, text: string, page: { url: string }): string {
   const host = URL.parse(frameUrl)?.host;
   if (!text || !host || host === URL.parse(page.url)?.host) return text;
-  return `[a frame of ${host}]\n${text}`.replaceAll("\n", "\n> ");
+  return `[a frame of ${host}]\n${text.replace(/^/gm, "> ")}`;
 }
 
 /** With what they say in their places. */

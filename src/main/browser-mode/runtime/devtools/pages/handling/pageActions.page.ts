@@ -1,5 +1,4 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { findAll } from "#shared/shownTree.page.ts";
 import { aimAt, hasSize, innermostAt } from "../reading/aiming.page.ts";
 import { OPENS_LIST } from "../reading/controlsOnPage.page.ts";
 import cornerOf from "../reading/cornerOf.page.ts";
@@ -209,10 +208,12 @@ export default {
 
   visibleText(maxLength) {
     followTyping();
-    const frames = findAll(FRAME).filter(
-      (it) => hasSize(it) && it.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
+    const reading = readPage();
+    const frames = [...reading.spans.keys()].filter(
+      (it) =>
+        it.matches(FRAME) && hasSize(it) && it.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
     );
-    const text = document.body ? textOf(document.body, "page", readPage(), frames) : "";
+    const text = document.body ? textOf(document.body, "page", reading, frames) : "";
     return { url: location.href, text: text.slice(0, maxLength ?? undefined), frames: tellFrames(frames) };
   },
 } satisfies PageActions;
