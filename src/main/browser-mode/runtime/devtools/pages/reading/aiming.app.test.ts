@@ -47,10 +47,11 @@ test("a choice opens and a tick is set where they are drawn, be the real ones wi
     <p onclick="did.push('status')"><input readonly value="Draft" style="width: 0"><b>Draft</b></p>
     <p onclick="did.push('brand')"><b>Ours</b> <i style="display: inline-block"><input role="combobox" style="width: 1px"></i></p>
     <p onclick="did.push('row')"><input type="checkbox" style="opacity: 0"><b style="position: relative">[ ]</b></p>
+    <p role="button" onclick="did.push('state')"><input aria-haspopup="listbox" style="width: 9ch"><b style="position: relative">Open</b></p>
     <script>did = []</script>`);
   await ask("browser_snapshot");
-  for (const elementIndex of [0, 1, 2]) await ask("browser_click", { elementIndex });
-  expect(await evaluate("did")).toEqual(["status", "brand", "row"]);
+  for (const elementIndex of [0, 1, 2, 4]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["status", "brand", "row", "state"]);
 });
 
 test("an empty choice under a column that stays in place is pressed itself, and not what stands in that column", async () => {
