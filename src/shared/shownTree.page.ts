@@ -38,11 +38,21 @@ export function holdersOf(element: Element): [Element, ...Element[]] {
   return root instanceof ShadowRoot ? [...holdersOf(root.host), element] : [element];
 }
 
+let components: (Document | ShadowRoot)[] = [];
+
 /** As `querySelectorAll`, but also in what components have for themselves. */
-export function findAll(selectors: string, root: Document | ShadowRoot = document): Element[] {
-  const found = [...root.querySelectorAll(selectors)];
-  for (const { shadowRoot } of root.querySelectorAll("*"))
-    if (shadowRoot) found.push(...findAll(selectors, shadowRoot));
+export function findAll(selectors: string, root = document): Element[] {
+  if (components[0] !== root) {
+    components = withComponents(root);
+    // Another may have come once the page has gone on.
+    queueMicrotask(() => (components = []));
+  }
+  return components.flatMap((it) => [...it.querySelectorAll(selectors)]);
+}
+
+function withComponents(root: Document | ShadowRoot): (Document | ShadowRoot)[] {
+  const found = [root];
+  for (const { shadowRoot } of root.querySelectorAll("*")) if (shadowRoot) found.push(...withComponents(shadowRoot));
   return found;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { chromium, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
+import { chromium, component, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
 
 shareBrowser();
 
@@ -47,10 +47,11 @@ test("a choice opens and a tick is set where they are drawn, be the real ones wi
     <p onclick="did.push('status')"><input readonly value="Draft" style="width: 0"><b>Draft</b></p>
     <p onclick="did.push('brand')"><b>Ours</b> <i style="display: inline-block"><input role="combobox" style="width: 1px"></i></p>
     <p onclick="did.push('row')"><input type="checkbox" style="opacity: 0"><b style="position: relative">[ ]</b></p>
+    <p role="button" onclick="did.push('state')"><input aria-haspopup="listbox" style="width: 9ch"><b style="position: relative">Open</b></p>
     <script>did = []</script>`);
   await ask("browser_snapshot");
-  for (const elementIndex of [0, 1, 2]) await ask("browser_click", { elementIndex });
-  expect(await evaluate("did")).toEqual(["status", "brand", "row"]);
+  for (const elementIndex of [0, 1, 2, 4]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["status", "brand", "row", "state"]);
 });
 
 test("an empty choice under a column that stays in place is pressed itself, and not what stands in that column", async () => {
@@ -269,6 +270,12 @@ test("a look tells what is fading in, and only what a dialog leaves free", async
       Refund 12.00? <button>Refund</button></div></div>`);
   const text = "The price is missing\nRefund 12.00? @[0 Refund]";
   expect(await ask("browser_snapshot")).toMatchObject({ text, elements: [{ name: "Refund" }] });
+});
+
+test("a look tells what is fading in within a component and a frame", async () => {
+  const fading = `<style>@keyframes fade { from { opacity: 0 } }</style><p style='animation: fade 1s steps(1)'>Saved</p>`;
+  const { ask } = await onForm(`${component("", fading)}<iframe srcdoc="${fading}"></iframe>`);
+  expect(await ask("browser_snapshot")).toMatchObject({ text: "Saved\nSaved" });
 });
 
 test("a field that lets the pointer through to the box around it is pressed where it stands, and no button beside it", async () => {

@@ -96,9 +96,9 @@ function isDrawnFor(field: Element, hit: Element): boolean {
   const { parentElement: around } = field;
   if (field.matches(BOX)) return field.nextElementSibling?.contains(hit) === true;
   const box = around?.textContent.trim() ? around : around?.parentElement;
-  return (
-    box?.contains(hit) === true && hit.textContent.trim() !== "" && !hit.closest(INTERACTIVE) && !staysOver(hit, field)
-  );
+  const isText = box?.contains(hit) === true && hit.textContent.trim() !== "";
+  // What is around both is no other control.
+  return isText && hit.closest(INTERACTIVE)?.contains(field) !== false && !staysOver(hit, field);
 }
 
 /** As a table's column that stays in place while the others are scrolled under it. */

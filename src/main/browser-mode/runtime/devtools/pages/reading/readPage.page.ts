@@ -52,7 +52,7 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
   if (!hasBox && getComputedStyle(element).display !== "contents") return;
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
   const add = (content: string | null | undefined, source: Element | Text, kind?: string) => {
-    const text = content?.replace(/\s+/g, " ").trim();
+    const text = content?.replace(/[\s\p{Co}]+/gu, " ").trim();
     if (text && isShown) reading.texts.push({ text: withoutMarks(text), source, kind });
   };
   const span = { from: reading.texts.length, to: 0 };

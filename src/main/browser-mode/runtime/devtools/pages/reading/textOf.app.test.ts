@@ -312,7 +312,7 @@ test.each([
 test("a button is asked about in its own words, a box by its label, a choice without one by what is chosen", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
     <label><input type="checkbox"> Gift wrap</label><select><option>10 a page<option>50 a page</select>
-    <button><i class="fa-solid fa-trash"></i></button><p><label>Price</label><input placeholder="Please fill in"></p>
+    <button><i class="fa-solid fa-trash">&#xf1f8;</i></button><p><label>Price</label><input placeholder="Please fill in"></p>
     <label aria-label="This row"><input type="checkbox"><!--v-if--></label>`);
   await ask("browser_snapshot");
   const names = [0, 1, 2, 3, 4, 5].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));

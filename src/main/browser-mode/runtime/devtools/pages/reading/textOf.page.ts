@@ -12,6 +12,8 @@ const MAX_TEXT_LENGTH = 500;
 
 /** Begins a control until all is read. It is taken out of the page's own texts. */
 const MARK = "\f";
+/** Older pages write their icons as letters of a font that only they have. */
+const NO_WORDS = /\f|\p{Co}/gu;
 
 /**
  * Of the whole page also what is folded up, of the screen also one above it: the heading of what is on it may have been
@@ -63,7 +65,7 @@ export function textOf(
     const isRead = (box: DOMRect) =>
       view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, block, element)));
     const write = (whole: string, place: Place) => {
-      const text = whole.replaceAll(MARK, " ").trim();
+      const text = whole.replace(NO_WORDS, " ").trim();
       const isShown = !isHidden && style.visibility === "visible" && place.boxes.some(isRead);
       if (!text || !isShown) return;
       page.write(view === "screen" ? startOf(text, MAX_TEXT_LENGTH) : text, { ...place, cell }, isStruck);
