@@ -19,8 +19,6 @@ export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search
 export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
 /** As component libraries call the box below a list with the numbers of its pages. */
 export const PAGES = "[class*=paginat i] :not(form *)";
-/** There the browser itself opens a part of the page. */
-export const BROWSER_OPENS = "[popovertarget], [command=toggle-popover], [command=show-popover], [command=show-modal]";
 export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
 export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 /** Also a small one beside the button that asks. */

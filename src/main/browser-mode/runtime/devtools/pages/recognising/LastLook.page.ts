@@ -1,16 +1,7 @@
 import type { SeenThing } from "@korvane/protocol";
 import { ancestorsOf, closestShown, holdersOf, isElement } from "#shared/shownTree.page.ts";
 import { innermostAt, reaches } from "../reading/aiming.page.ts";
-import {
-  BROWSER_OPENS,
-  CHOICES,
-  controlOf,
-  LEADS_ON,
-  OPENS_PART,
-  OVERLAY,
-  PAGES,
-  SEARCHES,
-} from "../reading/controlsOnPage.page.ts";
+import { CHOICES, controlOf, LEADS_ON, OPENS_PART, OVERLAY, PAGES, SEARCHES } from "../reading/controlsOnPage.page.ts";
 import { nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
@@ -212,9 +203,10 @@ function shownBy(control: Element): SeenThing["shows"] {
   // While one writes a letter, it may offer templates or names. A line that does so is for a search or a choice.
   if (control.matches("textarea, [contenteditable]")) return undefined;
   const turnsPage = control.matches(PAGES) && /^\d+$/.test(control.textContent.trim());
-  // A component's button may say so outside.
-  const browserOpens = holdersOf(control).some((it) => it.matches(BROWSER_OPENS));
-  if (control.matches(OPENS_PART) || browserOpens || role === "tab" || turnsPage) return "part";
+  // A component's button may say so outside. In the popover itself it only closes that, after what else it does.
+  const opensPopover =
+    holdersOf(control).some((it) => it.matches("[popovertarget]")) && !closestShown(control, "[popover]");
+  if (control.matches(OPENS_PART) || opensPopover || role === "tab" || turnsPage) return "part";
   return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
 

@@ -514,6 +514,8 @@ const numbered = `<table>${["Mia Wong", "Tom"]
   .map((it, place) => `<tr><td>${place + 1}<td>${it}<td>1 min ago<td><button onclick="did.push('${it}')">Pay</button>`)
   .join("")}</table>`;
 const form = `<h1>Order 17</h1><h2>Parcel</h2><table><tr><td>Weight<td><button onclick="did.push('weighed')">Weigh</table>`;
+const flagged = (country: string) =>
+  `<tr><td><i title="${country}"></i>Free<td><button onclick="did.push('${country}')">Delete</button>`;
 const items = `<ul><li>#17 ${anItem("Mug")}${anItem("Cup")}</ul>`;
 
 test.each([
@@ -547,6 +549,13 @@ test.each([
     `document.querySelector("ul").innerHTML = \`<li>#17 ${anItem("Mug")}\``,
     undefined,
     ["Mug"],
+  ],
+  [
+    "of a country told only by its flag, which has left the list since",
+    `<table>${flagged("Spain")}${flagged("Italy")}</table>`,
+    `document.querySelector("table").innerHTML = ${JSON.stringify(flagged("Italy"))}`,
+    undefined,
+    [],
   ],
 ])("a press finds the button %s, or refuses", async (_, html, change, beside, did) => {
   const { ask, evaluate } = await onForm(`<script>did = []</script>${html}`);
@@ -668,11 +677,12 @@ test("what only opens or shows something says so, and what is for searching, but
     <details><summary>Address <button>Edit</button></summary></details><p><a role="button" href="/orders/17">#17</a>
     <a role="button" href="/orders/17" data-method="delete">Delete</a></p><a role="menuitem" href="/orders">Orders</a>
     <button popovertarget="more">More</button><ul class="el-pagination"><li style="cursor: pointer">2</li><button>Delete</button></ul>
-    <p style="cursor: pointer">2</p>`);
+    <p style="cursor: pointer">2</p><div popover id="sure"><button popovertarget="sure">Delete</button></div>`);
+  await evaluate("sure.showPopover()");
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
-  const shown = Array.from({ length: 14 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
-  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,");
+  const shown = Array.from({ length: 15 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
+  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,,");
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");

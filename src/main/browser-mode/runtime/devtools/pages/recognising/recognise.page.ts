@@ -65,8 +65,10 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   // Below its row, a total or a button may count what is chosen.
   const startOf = (it: Element) => before.spans.get(it)?.from ?? 0;
   const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
+  // Drawn anew, another row may lack only what told this one apart.
+  const isThere = seen.element.isConnected;
   const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
-    isGone(it, seen.row, now) ? [] : (filledIn.get(it) ?? it),
+    isThere && isGone(it, seen.row, now) ? [] : (filledIn.get(it) ?? it),
   );
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
@@ -78,7 +80,6 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
     // A form may have a row for each field. What it is for stands elsewhere.
     (it.row && !it.place && says(wordsOf(now.texts), names) && saysTheSame(it));
 
-  const isThere = seen.element.isConnected;
   const rows = isThere ? [seen] : [];
   if (!isThere || names.length > 0) rows.push(...likesOf(seen, seenAmong(controlsNamed(seen.label))));
   const named = rows.filter(names.length > 0 ? isMeant : saysTheSame);
