@@ -15,7 +15,7 @@ import {
   TextAnswer,
 } from "../reading/pageAnswers.ts";
 import { FRAMES, NUMBERS_OF_PAGE, type PageActions, UNREAD } from "../reading/pageScriptTerms.ts";
-import { type Press, sendClicksAtAim, typeInto } from "./inputEvents.ts";
+import { OUTSIDE, type Press, sendClicksAtAim, typeInto } from "./inputEvents.ts";
 import { lookScript, onceThereIsContent, pageActionScript } from "./pageScripts.ts";
 
 type Target = Parameters<PageActions["describeTarget"]>[0];
@@ -94,7 +94,8 @@ export class FramedPage {
     return this.at(index, async (page) => {
       for (const isScrolled of [false, true]) {
         if (isScrolled) await this.evaluate(page, pageActionScript("scrollToElement", index));
-        const aim = readRecord(PointAnswer, await this.evaluate(page, pageActionScript("aimAtElement", index)));
+        const find = () => this.evaluate(page, pageActionScript("aimAtElement", index));
+        const aim = readRecord(PointAnswer, await find().catch(() => this.leavePoint().then(find)));
         if (!aim) throw new CdpError("TOOL_PARAM_INVALID", `elementIndex ${index} not found`);
         if (!page.toPage) return aim;
         const point = await page.toPage(aim);
@@ -104,6 +105,11 @@ export class FramedPage {
       }
       throw new CdpError("EVALUATE_FAILED", `elementIndex ${index} is covered by something else`);
     });
+  }
+
+  /** The tooltip of what was pressed last, such as one of Bootstrap's, may lie over the button beside it until the pointer goes. */
+  private leavePoint(): Promise<unknown> {
+    return this.connection.send("Input.dispatchMouseEvent", { type: "mouseMoved", ...OUTSIDE }, this.sessionId);
   }
 
   /** In the frame that lies there, if one does. A point of a picture is still to be compared with that, but in no frame. */

@@ -116,7 +116,7 @@ function requireWay({ isHeldUp }: Act): void {
 }
 
 /** Where a release clicks nothing. */
-const OUTSIDE = { x: -1, y: -1 };
+export const OUTSIDE = { x: -1, y: -1 };
 const RELEASES: Record<string, CdpFields> = {
   mousePressed: { type: "mouseReleased", ...OUTSIDE },
   keyDown: { type: "keyUp" },

@@ -30,6 +30,15 @@ test("a click hits its element, or fails and hits nothing", async () => {
   expect(await evaluate("did")).toEqual(["wrapped", "cover", "fleeing"]);
 });
 
+test("a button is pressed that the tooltip of the last one lies over while the pointer rests there", async () => {
+  const { ask, evaluate } = await onForm(`<style>button + b { position: absolute; width: 99vw; height: 99vh }
+    button:not(:hover) + b { display: none }</style><button onclick="did.push('edit')">Edit</button><b>Edit this order</b>
+    <button onclick="did.push('ship')">Ship</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["edit", "ship"]);
+});
+
 test("a choice opens by its number whose field lies unseen below or beside what shows it, but not through anything else", async () => {
   const { ask, evaluate } =
     await onForm(`<style>div { position: relative; height: 30px } b { position: absolute; inset: 0 }</style>
