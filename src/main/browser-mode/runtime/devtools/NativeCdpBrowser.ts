@@ -195,18 +195,17 @@ export class NativeCdpBrowser {
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
   async navigate(pageId: string, url: string): Promise<"page" | "download"> {
-    // A page that is only just coming can't tell its address.
-    const shown = url.includes("#") ? await this.shownEntry(pageId).catch(() => undefined) : undefined;
-    if (shown?.url.split("#")[0] === new URL(url).href.split("#")[0]) {
-      // The browser would take it for a move within the page, and load nothing. Many pages then go on showing the order before.
-      // A reload could send a form once more.
-      await this.navigate(pageId, "about:blank");
-      // The blank page answers once it is there.
-      await this.evaluate(pageId, "");
-    }
-    const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, (sessionId) =>
-      this.connection.send("Page.navigate", { url }, sessionId, { timeoutMs: NAVIGATION_TIMEOUT_MS }),
-    );
+    const limit = { timeoutMs: NAVIGATION_TIMEOUT_MS };
+    const { errorText, isDownload } = await withBarePageSession(this.connection, pageId, async (sessionId) => {
+      const answer = await this.connection.send("Page.navigate", { url }, sessionId, limit);
+      // The browser took it for a move within the page, after which many go on showing the order before. What a script has
+      // moved is loaded anew without sending a form once more. This ends with the page.
+      const expression = "history.replaceState(history.state, ''), location.reload(), new Promise(() => {})";
+      if (!answer.loaderId && !answer.errorText) {
+        await evaluateInSession(this.connection, sessionId, { expression }, limit).catch(() => {});
+      }
+      return answer;
+    });
     // A download leaves the page as it is, which the browser reports as an aborted navigation.
     if (isDownload === true) return "download";
     if (typeof errorText === "string" && errorText) throw new CdpError("NAVIGATE_FAILED", errorText);

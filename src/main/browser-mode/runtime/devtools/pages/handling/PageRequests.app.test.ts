@@ -62,27 +62,31 @@ test("a look into a new tab waits for its figures, whether the agent or a page h
   }
 });
 
-test("an address is loaded anew when it is opened again, also when only what follows its # is another", async () => {
+test("an address is loaded anew when only what follows its # is another, and sends no form once more", async () => {
   let loads = 0;
-  const url = sites.serve("https://shop.test/console", (_request, response) => response.end(`Load ${++loads}`));
-  const { ask } = await onForm();
+  const url = sites.serve("https://shop.test/console", ({ method }, response) => response.end(`${method} ${++loads}`));
+  const { ask } = await onForm(`<form method="post" action="/console"><button>Save</button></form>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await ask("browser_get_text")).toBe("POST 1");
   for (const [hash, text] of [
-    ["#/orders", "Load 1"],
-    ["#/orders", "Load 2"],
-    ["#/refunds", "Load 3"],
+    ["#/orders", "GET 2"],
+    ["#/orders", "GET 3"],
+    ["#/refunds", "GET 4"],
   ]) {
     await ask("browser_navigate", { url: url + hash });
     expect(await ask("browser_get_text")).toBe(text);
   }
 });
 
-test("a form that goes back once it has saved doesn't lead to an empty page", async () => {
+test("a form that goes back once it has saved leads neither to an empty page nor away from those before", async () => {
   const { ask, evaluate } = await onForm();
   const url = sites.serve("https://shop.test/coupons", "Saved");
-  for (const tool of ["browser_new_tab", "browser_navigate"]) {
-    await ask(tool, { url: `${url}#/${tool}` });
-    await expect.poll(() => evaluate("history.length")).toBe(1);
+  for (const [place, tool] of ["browser_new_tab", "browser_navigate"].entries()) {
+    await ask(tool, { url: `${url}#/${place}` });
+    await expect.poll(() => evaluate("history.length")).toBe(place + 1);
     await evaluate("history.back()");
+    await expect.poll(() => evaluate("location.hash")).toBe("#/0");
     expect(await ask("browser_get_text")).toBe("Saved");
   }
 });
