@@ -33,7 +33,10 @@ const UNTIL_IDLE = `(async () => {
   await drawn();
   const isShort = ({ playState, playbackRate, effect }) =>
     playState === "running" && playbackRate !== 0 && effect?.getComputedTiming().endTime <= 1000;
-  const moves = document.getAnimations().filter(isShort);
+  // Each component and each frame tells only of its own.
+  const innerOf = ({ shadowRoot, contentDocument }) => shadowRoot ?? contentDocument ?? [];
+  const partsOf = (root) => [root, ...[...root.querySelectorAll("*")].flatMap(innerOf).flatMap(partsOf)];
+  const moves = partsOf(document).flatMap((part) => part.getAnimations()).filter(isShort);
   for (const move of moves) move.finish();
   if (moves.length > 0) await drawn();
 })()`;

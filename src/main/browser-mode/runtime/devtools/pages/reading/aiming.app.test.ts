@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { chromium, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
+import { chromium, component, onForm, shareBrowser } from "../../../agent-tools/shopPage.fixture.ts";
 
 shareBrowser();
 
@@ -291,6 +291,12 @@ test("a look tells what is fading in, and only what a dialog leaves free", async
       Refund 12.00? <button>Refund</button></div></div>`);
   const text = "The price is missing\nRefund 12.00? @[0 Refund]";
   expect(await ask("browser_snapshot")).toMatchObject({ text, elements: [{ name: "Refund" }] });
+});
+
+test("a look tells what is fading in within a component and a frame", async () => {
+  const fading = `<style>@keyframes fade { from { opacity: 0 } }</style><p style='animation: fade 1s steps(1)'>Saved</p>`;
+  const { ask } = await onForm(`${component("", fading)}<iframe srcdoc="${fading}"></iframe>`);
+  expect(await ask("browser_snapshot")).toMatchObject({ text: "Saved\nSaved" });
 });
 
 test("a field that lets the pointer through to the box around it is pressed where it stands, and no button beside it", async () => {

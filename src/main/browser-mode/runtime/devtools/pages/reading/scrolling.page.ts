@@ -1,4 +1,4 @@
-import { parentOf } from "#shared/shownTree.page.ts";
+import { closestShown, parentOf } from "#shared/shownTree.page.ts";
 import { innermostAt, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
@@ -77,12 +77,14 @@ export const liesBeside = ({ left, right }: Span) => right <= 0 || left >= inner
 
 /** By a click, which scrolls there. Not a drawer that is closed, nor what is only for screen readers. */
 export function canComeIn(element: Element | null, { left, right }: Span): boolean {
+  // Many tables have their head in a box of its own, which the page moves along.
+  const isHead = closestShown(element, "th, [role=columnheader]") !== null;
   for (let box = element; box; box = parentOf(box)) {
     const { overflowX, position, direction } = getComputedStyle(box);
     const view = box.getBoundingClientRect();
     if (overflowX !== "visible" && (left >= view.right || right <= view.left)) {
       const isBeforeStart = direction === "ltr" && right <= view.left - box.scrollLeft;
-      if (!(/auto|scroll/.test(overflowX) || isInWheelBox(box)) || isBeforeStart) return false;
+      if (!(/auto|scroll/.test(overflowX) || isHead || isInWheelBox(box)) || isBeforeStart) return false;
       // It comes to where the box is.
       ({ left, right } = view);
     }

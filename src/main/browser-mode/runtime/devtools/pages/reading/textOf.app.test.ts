@@ -309,6 +309,15 @@ test.each([
   expect(Object(await ask("browser_snapshot")).text).toBe("Order\tPrice\tRefund\n#1\t\t7.00\n#2\t5.00");
 });
 
+test("a wide table has all its headings, though they stand in a box that only the page moves, and a closed drawer none", async () => {
+  const row = (cell: string, ...texts: string[]) =>
+    `<table><tr>${texts.map((it) => `<${cell}>${it}`).join("")}</table>`;
+  const { ask } = await onForm(`<style>th, td { min-width: 600px; text-align: left }</style>
+    <div style="overflow: hidden">${row("th", "Product", "Price", "Profit")}</div><div style="overflow: auto">${row("td", "Mug", "39", "19")}</div>
+    <div style="position: fixed; left: 100vw; width: 500px; overflow: hidden">${row("th", "Closed")}</div>`);
+  expect(Object(await ask("browser_snapshot")).text).toBe("Product\tPrice\tProfit\nMug\t39\t19");
+});
+
 test("a button is asked about in its own words, a box by its label, a choice without one by what is chosen", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
     <label><input type="checkbox"> Gift wrap</label><select><option>10 a page<option>50 a page</select>
