@@ -1,7 +1,6 @@
-import { ancestorsOf, parentOf } from "#shared/shownTree.page.ts";
 import { freePointOf, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { dialogInFront, isBehind, OVERLAY } from "../reading/controlsOnPage.page.ts";
+import { dialogInFront, isBehind } from "../reading/controlsOnPage.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { focusedElement, personHasTyped } from "../reading/whoTyped.page.ts";
 import delay from "./delay.page.ts";
@@ -15,7 +14,7 @@ const PAUSE_MS = 50;
 
 /**
  * Brings what is pressed next into view. An open menu, list or calendar may still lie over it, or keep the pointer from it. That
- * closes as the focus goes on, or by a press beside it. A key, or a press on any other control, could do something here that the
+ * closes as the focus goes on, or by a press on what takes them all. Any other press, or a key, could do something here that the
  * agent never hears of.
  */
 export async function leaveMenu(next: Element): Promise<void> {
@@ -32,7 +31,7 @@ export async function leaveMenu(next: Element): Promise<void> {
   for (const type of PRESS) {
     // Many close as the focus goes or as the button goes down, and what is then there isn't to be pressed.
     if (freePointOf(next)) return;
-    groundOver(next).dispatchEvent(new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true }));
+    groundOver(next)?.dispatchEvent(new PointerEvent(type, { pointerType: "mouse", bubbles: true, composed: true }));
     await delay(0);
   }
   for (let waited = 0; waited < CLOSING_MS && !freePointOf(next); waited += PAUSE_MS) await delay(PAUSE_MS);
@@ -47,16 +46,12 @@ export function leaveField(): void {
   if (isAgents) focused?.blur();
 }
 
-/**
- * A clear sheet as large as the screen, which takes every press but those on the list. Else the page as a whole, or the inside of its
- * dialog: many lists, such as Arco's, listen for a press beside them, and no row or button takes this one for its own.
- */
-function groundOver(next: Element): Element {
+/** What takes every press but those on the list, as large as the screen: the page or dialog itself, or a clear sheet. */
+function groundOver(next: Element): Element | undefined {
   const { x, y } = centreOf(next.getBoundingClientRect());
-  const { clientHeight } = document.documentElement;
-  const sheet = document.elementsFromPoint(x, y).find((layer) => layer.clientHeight >= clientHeight);
-  const isClear = sheet && !sheet.hasChildNodes() && getComputedStyle(sheet).backgroundColor === "rgba(0, 0, 0, 0)";
-  return isClear
-    ? sheet
-    : (ancestorsOf(next).find((box) => parentOf(box)?.matches(OVERLAY)) ?? document.documentElement);
+  const isScreen = (layer: Element) => layer.clientHeight >= (document.scrollingElement ?? layer).clientHeight;
+  const ground = document.elementsFromPoint(x, y).find((layer) => layer.contains(next) || isScreen(layer));
+  if (ground?.contains(next)) return isScreen(ground) || next.closest("[inert]") ? ground : undefined;
+  const isClear = ground && !ground.hasChildNodes() && getComputedStyle(ground).backgroundColor === "rgba(0, 0, 0, 0)";
+  return isClear ? ground : undefined;
 }

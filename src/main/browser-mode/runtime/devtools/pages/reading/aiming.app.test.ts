@@ -216,7 +216,7 @@ test("a list that makes all else inert closes by a whole press beside it", async
         list.hidden = !isOpen;
         if (isOpen) list.firstChild.focus();
       };
-      addEventListener("click", ({ target }) => target.closest("p, div") || show(false));
+      addEventListener("click", ({ target }) => target === document.body && show(false));
     </script>`);
   await ask("browser_snapshot");
   for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
@@ -240,10 +240,6 @@ test.each([
   [
     "the next control gets the focus",
     `onfocus="addEventListener('focusin', ({ target }) => (days.hidden = target === this))"`,
-  ],
-  [
-    "something beside it is pressed",
-    `onfocus="addEventListener('mousedown', ({ target }) => target.matches('html, dialog *') && (days.hidden = true))"`,
   ],
 ])("the calendar of a field closes as %s, before what it covers is pressed", async (_, closes) => {
   const { ask, evaluate } =
