@@ -38,8 +38,8 @@ export function controlsOnPage(): Element[] {
 }
 
 /**
- * Itself, unless it is hidden. For a hidden box Layui draws another right behind it, where the pointer becomes another, and many a
- * switch made by CSS alone has one in its label.
+ * What is on show of it: itself, unless it is hidden. Layui hides the real boxes and draws its own right behind them, where the
+ * pointer changes. Many a switch made by CSS alone is drawn in its label.
  */
 export function drawnPartOf(element: Element): Element | undefined {
   const isBox = element.matches(BOX);
