@@ -551,6 +551,13 @@ test.each([
     ["Mug"],
   ],
   [
+    "of an order whose state is hidden for another since",
+    `<table><tr><td>#17 <i>Paid</i><i hidden>Refunded</i><td><button onclick="did.push(17)">Ship</button></table>`,
+    `document.querySelectorAll("i").forEach((it) => it.toggleAttribute("hidden"))`,
+    undefined,
+    [],
+  ],
+  [
     "of a country told only by its flag, which has left the list since",
     `<table>${flagged("Spain")}${flagged("Italy")}</table>`,
     `document.querySelector("table").innerHTML = ${JSON.stringify(flagged("Italy"))}`,
