@@ -69,7 +69,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
       role: roleOf(element),
       name,
       ...stateOf(element, name),
-      ...centreOf(element.getBoundingClientRect()),
+      ...centreOf(shownPartOf(element).getBoundingClientRect()),
       row: startOf(beside, MOST_BESIDE) || undefined,
       ...formOf(element, opener),
     };
@@ -118,11 +118,17 @@ function isOnScreen(element: Element): boolean {
   const { top, bottom } = screenNow();
   if (box.width <= 1 || box.height <= 1 || box.bottom <= top || box.top >= bottom) return false;
   if (liesBeside(box) && !canComeIn(shown, box)) return false;
-  const { display, visibility } = getComputedStyle(element);
-  return display !== "none" && visibility !== "hidden";
+  return getComputedStyle(shown).visibility !== "hidden";
 }
 
 function canBeUsed(element: Element, hasRoom: boolean): boolean {
+  if (!element.checkVisibility()) {
+    const shown = shownPartOf(element);
+    const { x, y } = centreOf(shown.getBoundingClientRect());
+    const hits = document.elementsFromPoint(x, y);
+    // Layui lays copies over the columns that stay in place.
+    return !hits.includes(shown) || shown.contains(hits[0] ?? null);
+  }
   if (Number(getComputedStyle(element).opacity || 1) !== 0) return true;
   return element.matches(OFTEN_UNSEEN) && (freePointOf(element) !== undefined || (hasRoom && comesFree(element)));
 }

@@ -149,6 +149,27 @@ test("a tick without a size is clicked on the little that its label says beside 
   expect(await evaluate("document.querySelectorAll(':checked:not(option)').length")).toBe(3);
 });
 
+test("a hidden box or choice is told by its own state and label, and used where the page draws another for it", async () => {
+  const tick = 'onclick="this.previousSibling.checked = true"';
+  const { ask } =
+    await onForm(`<style>input, select { display: none } i { display: inline-block; height: 9px; width: 9px; cursor: pointer }</style>
+    <table><tr><td><input type="checkbox"><i ${tick}></i><td>Umbrella</table>
+    <p><input type="radio" name="way" checked><i ${tick}>Post</i><input type="radio" name="way"><i ${tick}>Pickup</i></p>
+    <label><input type="checkbox">Gift</label><section hidden><label><input type="checkbox">Closed</label></section>
+    <p><input type="checkbox">Not for people</p>
+    <div><label>State</label><p><select><option>Draft</select><b><input readonly value="Draft" style="display: inline"></b></p></div>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 2, 3]) await ask("browser_click", { elementIndex });
+  const { elements } = Object(await ask("browser_snapshot"));
+  expect(elements.map(({ role, name, state }: Record<string, string>) => `${role} ${name}: ${state}`)).toEqual([
+    "checkbox : checked",
+    "radio Post: unchecked",
+    "radio Pickup: checked",
+    "checkbox Gift: checked",
+    "textbox State: read-only",
+  ]);
+});
+
 test("one of the suggestions that a page draws itself can be chosen", async () => {
   const { ask, evaluate } =
     await onForm(`<input aria-label="Brand" oninput="document.body.append(offers)" onblur="offers.remove()"><script>

@@ -1,6 +1,6 @@
 import { ancestorsOf, closestShown, holds } from "#shared/shownTree.page.ts";
 import { centreOf } from "./centreOf.page.ts";
-import { INTERACTIVE, OPENS_LIST } from "./controlsOnPage.page.ts";
+import { BOX, drawnPartOf, INTERACTIVE, OPENS_LIST } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageAnswers.ts";
 import { refusal } from "./refusal.page.ts";
 
@@ -8,7 +8,6 @@ import { refusal } from "./refusal.page.ts";
 const SHARES = [0.5, 0.15, 0.85];
 /** It opens a list. Many libraries say so only by a field into which nobody can type. */
 const CHOICE = `:is(${OPENS_LIST}, [readonly])`;
-const BOX = "[type=checkbox], [type=radio]";
 /** Pages draw their own boxes and choices, and lay the real input over them, where the pointer still finds it. */
 export const OFTEN_UNSEEN = `input:is(${BOX}, ${CHOICE}):not([aria-hidden=true])`;
 
@@ -18,6 +17,8 @@ export const OFTEN_UNSEEN = `input:is(${BOX}, ${CHOICE}):not([aria-hidden=true])
  * its label may only name it, and behind it may be a cross that empties it.
  */
 export function shownPartOf(element: Element): Element {
+  const drawn = drawnPartOf(element);
+  if (drawn !== element) return drawn ?? element;
   // Some choices show what is chosen in a field that lets the pointer through to the box around it.
   const isThrough = element.matches("input[readonly]") && getComputedStyle(element).pointerEvents === "none";
   // TDesign's choice of several has a plain one, without a width.

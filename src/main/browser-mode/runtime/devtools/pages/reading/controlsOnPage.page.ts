@@ -10,8 +10,9 @@ const DRAWN_OPTIONS =
   "[role=menuitemcheckbox], [role=listitem][tabindex], div:is([aria-selected], [aria-disabled]):not([role], :has(a, button, input, select, textarea, [role]))";
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}, ${FRAME}`;
 const FOCUSABLE = "[tabindex]:not([role])";
+export const BOX = "[type=checkbox], [type=radio]";
 /** They may save at once what is ticked. */
-const TICKED = "[type=checkbox], [type=radio], [aria-checked]";
+const TICKED = `${BOX}, [aria-checked]`;
 export const OPTION = "[role=option], [role=menuitemcheckbox], div[aria-selected]:not([role])";
 export const CHOICES = `${TICKED}, ${OPTION}, select`;
 /** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
@@ -32,8 +33,23 @@ export const OPENS_LIST = ":is([role=combobox], [aria-haspopup=true], [aria-hasp
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
   return findAll(`${CONTROLS}, ${FOCUSABLE}, body, [contenteditable]`).filter(
-    (element) => (element.matches(CONTROLS) || isEditor(element) || isWhole(element)) && element.checkVisibility(),
+    (element) => (element.matches(CONTROLS) || isEditor(element) || isWhole(element)) && drawnPartOf(element),
   );
+}
+
+/**
+ * What is on show of it: itself, unless it is hidden. Layui hides the real boxes and draws its own right behind them, where the
+ * pointer changes. Many a switch made by CSS alone is drawn in its label.
+ */
+export function drawnPartOf(element: Element): Element | undefined {
+  const isBox = element.matches(BOX);
+  if (element.checkVisibility({ visibilityProperty: isBox })) return element;
+  if (!isBox) return undefined;
+  const { labels, parentElement: around, nextElementSibling: behind } = element as HTMLInputElement;
+  const hasOwnCursor = around && behind && cursorOn(behind) !== cursorOn(around);
+  const isOther = behind?.matches(`label, ${INTERACTIVE}`) || behind?.querySelector(INTERACTIVE);
+  const drawn = hasOwnCursor && !isOther ? behind : labels?.[0];
+  return drawn?.checkVisibility() ? drawn : undefined;
 }
 
 /**
@@ -51,8 +67,8 @@ const isWhole = (it: Element) =>
  * hand. Of a row, its first text, unless that is a link.
  */
 export function showsHand(element: Element): boolean {
-  const { parentElement: around } = element;
-  if (!around || !hasHand(element)) return false;
+  const { parentElement: around, previousElementSibling: box } = element;
+  if (!around || !hasHand(element) || (box && drawnPartOf(box) === element)) return false;
   const isPlain = (it: Element) =>
     !it.querySelector(CONTROLS) &&
     !it.shadowRoot &&
@@ -65,7 +81,8 @@ export function showsHand(element: Element): boolean {
   return !isLeftOut && isPlain(element);
 }
 
-const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer";
+const cursorOn = (element: Element) => getComputedStyle(element).cursor;
+const hasHand = (element: Element) => cursorOn(element) === "pointer";
 
 /**
  * The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. While a list is open,

@@ -1,5 +1,5 @@
 import { childrenOf, holdersOf, holds, isElement, isText } from "#shared/shownTree.page.ts";
-import { isEditor } from "./controlsOnPage.page.ts";
+import { drawnPartOf, isEditor } from "./controlsOnPage.page.ts";
 import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
@@ -14,7 +14,9 @@ export function nameOf(element: Element): string {
   const text = isField ? "" : textOf(element, "name");
   const label = givenNameOf(element) || text || labelTextOf(element) || (isField ? looseLabelOf(element) : "");
   // Many a hint only says "Please choose".
-  return (label || hintOf(element) || (isField ? "" : iconOf(element)) || content).slice(0, MAX_NAME_LENGTH);
+  const name = label || hintOf(element) || (isField ? "" : iconOf(element)) || content;
+  const drawn = drawnPartOf(element) ?? element;
+  return (name || (drawn === element ? "" : textOf(drawn, "name"))).slice(0, MAX_NAME_LENGTH);
 }
 
 /** By which it is known again, also once something else is typed or chosen in it. */
@@ -62,8 +64,10 @@ const rootOf = (element: Element) => element.getRootNode() as Document | ShadowR
 /** Many labels only stand beside their field. */
 function looseLabelOf(field: Element): string {
   const around = field.parentElement?.closest(":has(label)");
-  const isAlone =
-    around?.querySelectorAll(`:is(${FIELDS}, [contenteditable]):not([type=hidden], [aria-hidden=true])`).length === 1;
+  const fields = around?.querySelectorAll(`:is(${FIELDS}, [contenteditable]):not([type=hidden], [aria-hidden=true])`);
+  // Layui and Chosen hide the real choice, and draw theirs right behind it.
+  const real = field.closest("select + *")?.previousElementSibling;
+  const isAlone = fields?.length === (real?.checkVisibility() === false ? 2 : 1);
   const label = around?.querySelector("label");
   return isAlone && label && !label.control ? label.textContent.replace(/\s+/g, " ").trim() : "";
 }

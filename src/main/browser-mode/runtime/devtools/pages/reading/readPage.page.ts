@@ -1,4 +1,5 @@
 import { childrenOf, isElement, isText } from "#shared/shownTree.page.ts";
+import { drawnPartOf } from "./controlsOnPage.page.ts";
 import { SHOWS_VALUE, shownTextOf, tickOf } from "./fieldValues.page.ts";
 import { withoutMarks } from "./PageText.page.ts";
 
@@ -49,7 +50,10 @@ export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join
 function readInto(reading: PageReading, element: Element, isParentShown: boolean): void {
   const hasBox = element.checkVisibility();
   // An element without a box of its own shows its content as its parent does.
-  if (!hasBox && getComputedStyle(element).display !== "contents") return;
+  if (!hasBox && getComputedStyle(element).display !== "contents") {
+    if (drawnPartOf(element)) reading.spans.set(element, { from: reading.texts.length, to: reading.texts.length });
+    return;
+  }
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
   const add = (content: string | null | undefined, source: Element | Text, kind?: string) => {
     const text = content?.replace(/[\s\p{Co}]+/gu, " ").trim();

@@ -1,5 +1,5 @@
 import { closestShown, parentOf } from "#shared/shownTree.page.ts";
-import { innermostAt } from "./aiming.page.ts";
+import { innermostAt, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
 import type { Screen } from "./pageAnswers.ts";
@@ -35,7 +35,7 @@ function middles(): (Element | null)[] {
 
 /** Around those, and around what lies beside the window. Nothing, where there are none. */
 export function findCuttingBoxes(): Element[] | undefined {
-  const beside = controlsOnPage().filter((it) => liesBeside(it.getBoundingClientRect()));
+  const beside = controlsOnPage().filter((it) => liesBeside(shownPartOf(it).getBoundingClientRect()));
   const boxes = new Set<Element>();
   for (const inner of [...middles(), ...beside]) {
     for (let box = inner; box && box !== document.body && !boxes.has(box); box = parentOf(box)) {
