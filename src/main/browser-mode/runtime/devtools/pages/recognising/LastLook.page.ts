@@ -130,7 +130,8 @@ export class LastLook {
     const title = dialog || !about.row ? document.querySelectorAll("h1") : [];
     const reading = readPage();
     const texts = textsBeside(about, reading, headings, [...title]);
-    const beside = wordsOf(texts.filter((it) => !isSaidAgain(it, reading)));
+    // An empty field's hint says nothing of what it is about.
+    const beside = wordsOf(texts.filter((it) => it.kind !== "placeholder" && !isSaidAgain(it, reading)));
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;
     const isChoice = control.matches(CHOICES) || undefined;

@@ -716,7 +716,7 @@ test("an entry of a menu is told with the row in which that was opened", async (
 
 test("one of several switches is told with its row, though that is the only one", async () => {
   const [on, fresh] = ["On", "New"].map((name) => `<p>${name} <button role="switch"></button></p>`);
-  const { ask } = await onForm(`<table><tr><td>Mug<td>${on}${fresh}</table>`);
+  const { ask } = await onForm(`<table><tr><td>Mug<td>${on}${fresh}<input placeholder="Please fill in"></table>`);
   await ask("browser_snapshot");
   const told = await ask("browser_snapshot", { elementIndex: 0, isPress: true });
   expect(told).toMatchObject({ beside: "On Mug New" });
