@@ -413,17 +413,19 @@ test("what components have for themselves is read, filled in and pressed like al
 test("a component that is itself the control, and one that its label stands beside, have a number, a name and a state", async () => {
   const { ask } = await onForm(`<label for="stock">Stock</label>${component("", "<input value='20'>", `id="stock"`)}
     <label for="tax">Charge tax</label>${component("", "<svg width='9' height='9'></svg>", `id="tax" tabindex="0"`)}
-    <x-box tabindex="0"><template shadowrootmode="open"><slot style="overflow: hidden"></slot></template>Beside</x-box><script>
+    <x-box tabindex="0"><template shadowrootmode="open"><slot style="overflow: hidden"></slot></template><b>Beside</b></x-box>
+    <x-tab tabindex="0"><template shadowrootmode="open"><slot></slot></template>Prices</x-tab><script>
       customElements.define("x-part", class extends HTMLElement {
         static formAssociated = true;
         checked = this.id === "tax" || undefined;
       });
     </script>`);
   const { text, elements } = Object(await ask("browser_snapshot"));
-  expect(text).toBe("Stock @[0 20] Charge tax @[1 ✓] Beside");
+  expect(text).toBe("Stock @[0 20] Charge tax @[1 ✓] Beside @[2 Prices]");
   expect(elements).toMatchObject([
     { name: "Stock", value: "20" },
     { name: "Charge tax", state: "checked" },
+    { name: "Prices" },
   ]);
 });
 

@@ -53,14 +53,16 @@ export function drawnPartOf(element: Element): Element | undefined {
 }
 
 /**
- * A component that is itself the control. Those of Fluent and Material tell only screen readers which one: a form knows it, or the
- * pointer becomes a hand there. Many others take the focus only to be scrolled.
+ * A component that is itself the control. Those of Fluent and Material tell only screen readers which one: a form knows it, the
+ * pointer becomes a hand there, or it has mere words, as a tab. Many others take the focus only to be scrolled.
  */
 const isWhole = (it: Element) =>
   it.matches(FOCUSABLE) &&
   it.shadowRoot?.querySelector(INTERACTIVE) === null &&
   !it.querySelector(INTERACTIVE) &&
-  (Reflect.get(it.constructor, "formAssociated") === true || hasHand(it));
+  (Reflect.get(it.constructor, "formAssociated") === true ||
+    hasHand(it) ||
+    (it.childElementCount === 0 && it.textContent.trim() !== ""));
 
 /**
  * What a page lets people press without saying so, as the days of a calendar or a row that opens: there the pointer becomes a
