@@ -13,6 +13,7 @@ export async function bundlePageScript(file, { define = {}, minify = false } = {
     configFile: false,
     logLevel: "warn",
     define,
+    plugins: [withoutWhiteSpace()],
     build: {
       target: "chrome140",
       write: false,
@@ -22,7 +23,7 @@ export async function bundlePageScript(file, { define = {}, minify = false } = {
       rolldownOptions: {
         input: file,
         preserveEntrySignatures: "strict",
-        output: { format: "iife", name: "script", exports: "default" },
+        output: { format: "iife", name: "script", exports: "default", minify },
       },
     },
   });
@@ -79,7 +80,7 @@ export async function bundleForNode({ input, outDir, define = {}, external }) {
 }
 
 /**
- * Node reads a quarter less at each start. All names stay, for the stacks in logs.
+ * Node reads a quarter less at each start, and a page at each look at it. All names stay, for the stacks in logs.
  * @returns {import("vite").Plugin}
  */
 function withoutWhiteSpace() {
