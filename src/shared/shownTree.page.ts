@@ -1,6 +1,6 @@
 /** Not told by their classes: what stands in a frame may have been made in the page around it, which has others. */
-export const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE;
-export const isText = (node: Node): node is Text => node.nodeType === Node.TEXT_NODE;
+export const isElement = (node: Node): node is Element => node.nodeType === node.ELEMENT_NODE;
+export const isText = (node: Node): node is Text => node.nodeType === node.TEXT_NODE;
 
 /** As the browser knows them. Components made with Stencil, such as Ionic's, leave out what they draw when they are asked. */
 const wayOf = (name: "firstChild" | "nextSibling") =>

@@ -41,9 +41,10 @@ export default function snapshotClickableElements(first: number, screen?: Screen
   const reading = readPage();
   const opener = openerOfList();
   const dialog = dialogInFront(opener);
-  const controls = new Set(controlsOnPage());
+  const controls = controlsOnPage();
+  const isControl = new Set(controls);
   const onScreen = [...reading.spans.keys()].filter(
-    (it) => (controls.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
+    (it) => (isControl.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
   );
   // What comes free only by a click mustn't take the place of what already is.
   const hasRoom = onScreen.length <= MAX_ELEMENTS;
@@ -54,7 +55,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
     MAX_ELEMENTS,
   );
   const shownMeanwhile = takePassed(reading);
-  const look = new LastLook(visible, reading, first);
+  const look = new LastLook(visible, reading, first, controls);
   noteRead(visible);
   const names = look.elements.map(({ element }) => nameOf(element));
   const elements = look.elements.map((seen, index): ClickableElement => {

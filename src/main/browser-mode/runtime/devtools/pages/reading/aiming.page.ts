@@ -17,6 +17,7 @@ export const OFTEN_UNSEEN = `input:is(${BOX}, ${CHOICE}):not([aria-hidden=true])
  * its label may only name it, and behind it may be a cross that empties it.
  */
 export function shownPartOf(element: Element): Element {
+  if (!element.matches(`input, ${BOX}`)) return element;
   const drawn = drawnPartOf(element);
   if (drawn !== element) return drawn ?? element;
   // Some choices show what is chosen in a field that lets the pointer through to the box around it.

@@ -59,7 +59,8 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
 /** As `aria-checked`. Element Plus says it only there, and leaves its input as it was. */
 export function tickOf(element: Element): string {
   const { checked, indeterminate } = element as Partial<HTMLInputElement>;
-  const isTicked = element.matches("[type=checkbox], [type=radio]") || element.shadowRoot !== null;
+  const isTicked =
+    checked !== undefined && (element.matches("[type=checkbox], [type=radio]") || element.shadowRoot !== null);
   return element.getAttribute("aria-checked") ?? (indeterminate ? "mixed" : isTicked ? String(checked) : "");
 }
 

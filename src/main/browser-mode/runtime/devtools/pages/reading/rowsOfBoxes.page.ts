@@ -26,7 +26,7 @@ export function rowsOfBoxes(reading: PageReading): Element[][] {
 function boxesIn(element: Element, reading: PageReading): Element[] {
   return childrenOf(element).flatMap((it) => {
     if (!(isElement(it) && reading.spans.has(it))) return [];
-    return it.checkVisibility() ? it : boxesIn(it, reading);
+    return boxOf(it, reading).width > 0 || it.checkVisibility() ? it : boxesIn(it, reading);
   });
 }
 

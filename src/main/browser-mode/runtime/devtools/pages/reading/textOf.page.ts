@@ -2,6 +2,7 @@ import { childrenOf, isElement, isText } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
 import { VALUE_FIELD } from "./fieldValues.page.ts";
 import { type Cell, PageText, type Place } from "./PageText.page.ts";
+import type { Screen } from "./pageAnswers.ts";
 import { FRAME, UNREAD } from "./pageScriptTerms.ts";
 import { boxOf, contentOf, type PageReading, readPage, TICK } from "./readPage.page.ts";
 import { canComeIn, liesBeside, screenNow } from "./scrolling.page.ts";
@@ -52,6 +53,7 @@ export function textOf(
   const { cells, partsOf } = tablesOf(reading);
   const page = new PageText();
   const skipsIcons = view === "name" && /\p{L}/u.test(root.textContent);
+  const screen = screenNow();
 
   function read(element: Element, boxes: DOMRect[], around: Around) {
     const style = getComputedStyle(element);
@@ -63,7 +65,8 @@ export function textOf(
     const isInBlock = /^(inline|contents)$/.test(style.display) || around.cell?.isLayout === false;
     const block = isInBlock ? around.block : boxOf(element, reading);
     const isRead = (box: DOMRect) =>
-      view === "name" || (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, block, element)));
+      view === "name" ||
+      (box.width > 1 && box.height > 1 && (view === "page" || isNearScreen(box, block, element, screen)));
     const write = (whole: string, place: Place) => {
       const text = whole.replace(NO_WORDS, " ").trim();
       const isShown = !isHidden && style.visibility === "visible" && place.boxes.some(isRead);
@@ -160,18 +163,18 @@ const positionOf = ({ node }: Part) => (isElement(node) ? getComputedStyle(node)
 const leftOf = ({ boxes }: Part) => boxes[0]?.left ?? 0;
 
 /** Whoever reads the whole page can unfold or scroll to what is in it. What is only for screen readers is there once more. */
-function hidesAll(element: Element, { display, overflow, opacity }: CSSStyleDeclaration, view: View): boolean {
-  // How a body cuts off its content is how the window does. What has no box of its own, such as a slot, cuts off nothing.
-  if (view === "name" || element === document.body || display === "contents") return false;
-  if (view === "screen" && opacity === "0") return true;
-  if (!/hidden|clip/.test(overflow)) return false;
+function hidesAll(element: Element, style: CSSStyleDeclaration, view: View): boolean {
+  // How a body cuts off its content is how the window does.
+  if (view === "name" || element === document.body) return false;
+  const isClear = view === "screen" && style.opacity === "0";
+  // What has no box of its own, such as a slot, cuts off nothing.
+  if (!(isClear || /hidden|clip/.test(style.overflow)) || style.display === "contents") return false;
   const { width, height } = element.getBoundingClientRect();
-  return (view === "page" ? Math.max(width, height) : Math.min(width, height)) <= 1;
+  return isClear || (view === "page" ? Math.max(width, height) : Math.min(width, height)) <= 1;
 }
 
 /** A wide table is read as a whole, but not a drawer that is closed. */
-function isNearScreen(box: DOMRect, block: DOMRect, element: Element): boolean {
-  const { top, bottom } = screenNow();
+function isNearScreen(box: DOMRect, block: DOMRect, element: Element, { top, bottom }: Screen): boolean {
   const isFar = box.bottom <= 2 * top - bottom || block.top >= bottom || box.top >= 2 * bottom - top;
   return !isFar && (!liesBeside(box) || canComeIn(element, box));
 }

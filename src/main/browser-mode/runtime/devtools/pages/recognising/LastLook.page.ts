@@ -47,8 +47,9 @@ export class LastLook {
     elements: Element[],
     private readonly reading = readPage(),
     private readonly first = 0,
+    controls?: Element[],
   ) {
-    this.elements = seenAmong(elements);
+    this.elements = seenAmong(elements, controls);
     followTyping().unread.clear();
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
     if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
