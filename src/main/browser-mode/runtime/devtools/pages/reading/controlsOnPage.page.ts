@@ -1,5 +1,5 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, closestShown, findAll, holdersOf } from "#shared/shownTree.page.ts";
+import { closestShown, findAll, holdersOf } from "#shared/shownTree.page.ts";
 import { FRAME } from "./pageScriptTerms.ts";
 import { focusedElement } from "./whoTyped.page.ts";
 
@@ -118,8 +118,7 @@ function comesBefore(element: Element, other: Element): boolean {
 }
 
 /** What a click there uses, such as the button around an icon. */
-export const controlOf = (element: Element) =>
-  [element, ...ancestorsOf(element)].find((it) => it.matches(INTERACTIVE) || isWhole(it)) ?? element;
+export const controlOf = (element: Element) => closestShown(element, INTERACTIVE) ?? element;
 
 /** A field for a text with paragraphs, as a whole. It may be all of a frame. A page that can be edited everywhere is none. */
 export function isEditor(element: Element): element is HTMLElement {

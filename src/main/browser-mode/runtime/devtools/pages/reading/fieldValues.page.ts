@@ -1,3 +1,4 @@
+import { BOX } from "./controlsOnPage.page.ts";
 import { editorLines } from "./editorLines.page.ts";
 import { refusal } from "./refusal.page.ts";
 
@@ -59,8 +60,7 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
 /** As `aria-checked`. Element Plus says it only there, and leaves its input as it was. */
 export function tickOf(element: Element): string {
   const { checked, indeterminate } = element as Partial<HTMLInputElement>;
-  const isTicked =
-    checked !== undefined && (element.matches("[type=checkbox], [type=radio]") || element.shadowRoot !== null);
+  const isTicked = checked !== undefined && (element.matches(BOX) || element.shadowRoot !== null);
   return element.getAttribute("aria-checked") ?? (indeterminate ? "mixed" : isTicked ? String(checked) : "");
 }
 
