@@ -23,7 +23,6 @@ type Target = Parameters<PageActions["describeTarget"]>[0];
 const MOST_FRAMES = 20;
 /** For a frame to be read. An advertisement's scripts may keep it busy for longer. */
 const READING = { timeoutMs: 1000 };
-const MIDDLE = pageActionScript("middleOfWindow");
 
 /**
  * A page with what stands in its frames, which is a part of it to whoever reads and works it. The same scripts run in each of
@@ -158,7 +157,7 @@ export class FramedPage {
   async scrollByScreen(direction: 1 | -1, page: PagePart = this.connection): Promise<boolean> {
     const hasMoved = await this.evaluate(page, pageActionScript("scrollByScreen", direction));
     if (hasMoved !== undefined) return hasMoved === true;
-    return this.enter(page, MIDDLE, (frame) => this.scrollByScreen(direction, frame));
+    return this.enter(page, pageActionScript("middleOfWindow"), (frame) => this.scrollByScreen(direction, frame));
   }
 
   /** In the page itself, or in the frame in which the control stands. */

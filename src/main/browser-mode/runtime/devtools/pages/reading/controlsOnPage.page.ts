@@ -92,16 +92,15 @@ const hasHand = (element: Element) => cursorOn(element) === "pointer";
  */
 export function dialogInFront(opener = openerOfList()): Element | undefined {
   const dialog = closestShown(opener ?? focusedElement(), DIALOG) ?? undefined;
+  const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
   return opener ? dialog : (dialog ?? findAll(MODAL).findLast(isOpen));
 }
 
 /** Of the list that is open. */
 export function openerOfList(): Element | undefined {
   // Not an entry that opens a further list. Some keep theirs, marked as open, once all are closed.
-  return findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`).find(isOpen);
+  return findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`)[0];
 }
-
-const isOpen = (it: Element) => it.checkVisibility({ visibilityProperty: true });
 
 /** And can't be used before that closes. What comes after it, such as its own lists, lies over it. */
 export const isBehind = (element: Element, dialog: Element | undefined) =>
