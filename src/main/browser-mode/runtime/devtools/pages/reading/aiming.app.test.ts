@@ -150,12 +150,12 @@ test("a tick without a size is clicked on the little that its label says beside 
 });
 
 test("a hidden box or choice is told by its own state and label, and used where the page draws another for it", async () => {
-  const tick = 'onclick="this.previousSibling.checked = true"';
+  const tick = 'class="layui-form-box" onclick="this.previousSibling.checked = true"';
   const { ask } =
     await onForm(`<style>input, select { display: none } i { display: inline-block; height: 9px; width: 9px; cursor: pointer }</style>
     <table><tr><td><input type="checkbox"><i ${tick}></i><td>Umbrella</table>
     <p><input type="radio" name="way" checked><i ${tick}>Post</i><input type="radio" name="way"><i ${tick}>Pickup</i></p>
-    <label><input type="checkbox">Gift</label><section hidden><label><input type="checkbox">Closed</label></section>
+    <label><input type="checkbox"><i></i>Gift</label><input type="checkbox"><i onclick="this.remove()">Bin</i><section hidden><label><input type="checkbox">Closed</label></section>
     <p><input type="checkbox">Not for people</p>
     <div><label>State</label><p><select><option>Draft</select><b><input readonly value="Draft" style="display: inline"></b></p></div>`);
   await ask("browser_snapshot");
@@ -166,6 +166,7 @@ test("a hidden box or choice is told by its own state and label, and used where 
     "radio Post: unchecked",
     "radio Pickup: checked",
     "checkbox Gift: checked",
+    "i Bin: undefined",
     "textbox State: read-only",
   ]);
 });

@@ -38,17 +38,15 @@ export function controlsOnPage(): Element[] {
 }
 
 /**
- * What is on show of it: itself, unless it is hidden. Layui hides the real boxes and draws its own right behind them, where the
- * pointer changes. Many a switch made by CSS alone is drawn in its label.
+ * What is on show of it: itself, unless it is hidden. Many a switch made by CSS alone is drawn in its label. Layui hides the real
+ * boxes and draws its own right behind them.
  */
 export function drawnPartOf(element: Element): Element | undefined {
   const isBox = element.matches(BOX);
   if (element.checkVisibility({ visibilityProperty: isBox })) return element;
   if (!isBox) return undefined;
-  const { labels, parentElement: around, nextElementSibling: behind } = element as HTMLInputElement;
-  const hasOwnCursor = around && behind && cursorOn(behind) !== cursorOn(around);
-  const isOther = behind?.matches(`label, ${INTERACTIVE}`) || behind?.querySelector(INTERACTIVE);
-  const drawn = hasOwnCursor && !isOther ? behind : labels?.[0];
+  const { labels, nextElementSibling: behind } = element as HTMLInputElement;
+  const drawn = labels?.[0] ?? (behind?.matches("[class*=layui-form-]") ? behind : undefined);
   return drawn?.checkVisibility() ? drawn : undefined;
 }
 
@@ -83,8 +81,7 @@ export function showsHand(element: Element): boolean {
   return !isLeftOut && isPlain(element);
 }
 
-const cursorOn = (element: Element) => getComputedStyle(element).cursor;
-const hasHand = (element: Element) => cursorOn(element) === "pointer";
+const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer";
 
 /**
  * The dialog that has the focus, or else says that nothing else can be used: some leave the focus behind. While a list is open,
