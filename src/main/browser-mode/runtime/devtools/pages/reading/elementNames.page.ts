@@ -24,7 +24,13 @@ export function labelOf(element: Element): string {
   const isButton = element instanceof HTMLInputElement && BUTTON_TYPES.includes(element.type);
   const isField = element.matches(FIELDS) || (element instanceof HTMLElement && element.isContentEditable);
   const text = isField ? "" : textIn(element).replace(liveTextIn(element), "").replace(/\s+/g, " ").trim();
-  return givenNameOf(element) || text || hintOf(element) || (isButton ? element.value : "");
+  return (
+    givenNameOf(element) ||
+    text ||
+    (element.id && labelTextOf(element)) ||
+    hintOf(element) ||
+    (isButton ? element.value : "")
+  );
 }
 
 /** Ant Design's tabs tell screen readers their place while they have the focus. */

@@ -13,6 +13,8 @@ export interface PageReading {
   boxes: Map<Element, DOMRect>;
   /** The rows of tables by their height on the page, once somebody has needed them. */
   rowsByTop?: Map<number, Element[]>;
+  /** Many rows show their buttons only under the pointer, and hide a date for that. */
+  pointedAt?: Element;
 }
 
 export interface ReadText {
@@ -29,7 +31,9 @@ export const TICK = "✓";
 const SAID = ["placeholder", "title", "data-original-title", "alt", "aria-label"];
 
 export function readPage(root: Element | null = document.body): PageReading {
-  const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map() };
+  // Without a doctype, a mere ":hover" finds only links.
+  const pointedAt = [...document.querySelectorAll(":not(html):hover")].at(-1);
+  const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map(), pointedAt };
   if (root) readInto(reading, root, true);
   return reading;
 }

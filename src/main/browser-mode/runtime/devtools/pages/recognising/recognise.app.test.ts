@@ -724,15 +724,29 @@ test("one of several switches is told with its row, though that is the only one"
 
 test("a row is still the same one when what it shows only under the pointer has gone", async () => {
   const row = (order: string) =>
-    `<tr><td><i>Select</i> ${order}<td><button onclick="did.push('${order}')">Open</button></tr>`;
+    `<tr><td><a href="/all">Select</a> ${order} <i>12:30</i><td><button onclick="did.push('${order}')">Open</button></tr>`;
   const { ask, evaluate } =
-    await onForm(`<style>tr:not(:hover) i { visibility: hidden }</style><table>${row("#17")}${row("#18")}</table>
+    await onForm(`<style>tr:not(:hover) a, tr:hover i { display: none }</style><table>${row("#17")}${row("#18")}</table>
     <script>did = []</script>`);
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 1 });
-  expect(Object(await ask("browser_snapshot")).text).toContain("Select #18");
-  for (const elementIndex of [0, 1]) await ask("browser_click", { elementIndex });
+  expect(Object(await ask("browser_snapshot")).text).toContain("Select] #18");
+  for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
   expect(await evaluate("did")).toEqual(["#18", "#17", "#18"]);
+});
+
+test("a box that its label names is ticked after a choice in the same dialog, also over a list of boxes", async () => {
+  const { ask, evaluate } = await onForm(`<div><table><tr><td><input type="checkbox"><td>Mug</table></div>
+    <div role="dialog" aria-modal="true"><form><div><label for="name">Name</label><div><input id="name" value="Tray"></div></div>
+    <div><label for="state">State</label><div><b id="shown">Draft</b>
+    <input id="state" role="combobox" readonly aria-expanded="false" onclick="offers.hidden = false; this.ariaExpanded = true"></div></div>
+    <div><label for="fresh">New</label><div><label><input type="checkbox" id="fresh"></label></div></div><button>Save</button></form></div>
+    <div id="offers" hidden><div role="option" onclick="shown.textContent = 'Live'; offers.hidden = true; state.ariaExpanded = false">Live</div></div>`);
+  const look = async () => Object(await ask("browser_snapshot")).elements.map(({ name }: { name: string }) => name);
+  await ask("browser_click", { elementIndex: (await look()).indexOf("State") });
+  const names = await look();
+  for (const name of ["Live", "New"]) await ask("browser_click", { elementIndex: names.indexOf(name) });
+  expect(await evaluate("fresh.checked")).toBe(true);
 });
 
 test("a row's number that becomes a box under the pointer ticks that", async () => {

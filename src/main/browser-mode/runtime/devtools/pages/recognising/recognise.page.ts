@@ -67,11 +67,11 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
   // Drawn anew, another row may lack only what told this one apart.
   const isThere = seen.element.isConnected;
-  const countIn = (reading: PageReading) => textsAround(seen, reading).filter(({ source }) => isText(source)).length;
-  // What is hidden for another text to be shown, such as an order's state, has changed.
-  const ownRow = countIn(now) < countIn(before) ? seen.row : undefined;
+  const isPointedAt = ({ pointedAt }: PageReading) => pointedAt !== undefined && seen.row?.contains(pointedAt);
+  // What it shows instead without that, such as an order's new state, is a change.
+  const pointedRow = isPointedAt(now) === isPointedAt(before) ? undefined : seen.row;
   const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
-    isThere && isGone(it, ownRow, now) ? [] : (filledIn.get(it) ?? it),
+    isThere && isGone(it, pointedRow, now) ? [] : (filledIn.get(it) ?? it),
   );
   const saysTheSame = (it: Seen) => {
     const texts = textsAround(it, now);
