@@ -14,7 +14,7 @@ export interface PageReading {
   /** The rows of tables by their height on the page, once somebody has needed them. */
   rowsByTop?: Map<number, Element[]>;
   /** Many rows show their buttons only under the pointer, and hide a date for that. */
-  pointedAt?: Element;
+  pointedAt: Element[];
 }
 
 export interface ReadText {
@@ -31,11 +31,15 @@ export const TICK = "✓";
 const SAID = ["placeholder", "title", "data-original-title", "alt", "aria-label"];
 
 export function readPage(root: Element | null = document.body): PageReading {
-  // Without a doctype, a mere ":hover" finds only links.
-  const pointedAt = [...document.querySelectorAll(":not(html):hover")].at(-1);
-  const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map(), pointedAt };
+  const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map(), pointedAt: pointedAtIn(document) };
   if (root) readInto(reading, root, true);
   return reading;
+}
+
+function pointedAtIn(root: Document | ShadowRoot): Element[] {
+  // Without a doctype, a mere ":hover" finds only links.
+  const found = [...root.querySelectorAll(":not(html):hover")];
+  return found.flatMap((it) => (it.shadowRoot ? [it, ...pointedAtIn(it.shadowRoot)] : it));
 }
 
 export function textsIn(element: Element, { texts, spans }: PageReading): ReadText[] {

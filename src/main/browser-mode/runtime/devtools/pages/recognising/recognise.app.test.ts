@@ -722,11 +722,14 @@ test("one of several switches is told with its row, though that is the only one"
   expect(told).toMatchObject({ beside: "On Mug New" });
 });
 
-test("a row is still the same one when what it shows only under the pointer has gone", async () => {
+test.each([
+  ["the page", String],
+  ["a component", (drawn: string) => component("", drawn)],
+])("a row of %s is still the same one when what it shows only under the pointer has gone", async (_, within) => {
   const row = (order: string) =>
     `<tr><td><a href="/all">Select</a> ${order} <i>12:30</i><td><button onclick="did.push('${order}')">Open</button></tr>`;
   const { ask, evaluate } =
-    await onForm(`<style>tr:not(:hover) a, tr:hover i { display: none }</style><table>${row("#17")}${row("#18")}</table>
+    await onForm(`${within(`<style>tr:not(:hover) a, tr:hover i { display: none }</style><table>${row("#17")}${row("#18")}</table>`)}
     <script>did = []</script>`);
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 1 });

@@ -67,7 +67,7 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   const titles = seen.titles.filter((it) => !seen.row || startOf(it) < startOf(seen.row));
   // Drawn anew, another row may lack only what told this one apart.
   const isThere = seen.element.isConnected;
-  const isPointedAt = ({ pointedAt }: PageReading) => pointedAt !== undefined && seen.row?.contains(pointedAt);
+  const isPointedAt = ({ pointedAt }: PageReading) => pointedAt.some((it) => it === seen.row);
   // What it shows instead without that, such as an order's new state, is a change.
   const pointedRow = isPointedAt(now) === isPointedAt(before) ? undefined : seen.row;
   const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
