@@ -1,5 +1,5 @@
 import { childrenOf, holdersOf, holds, isElement, isText } from "#shared/shownTree.page.ts";
-import { drawnPartOf, isEditor } from "./controlsOnPage.page.ts";
+import { BOX, drawnPartOf, isEditor } from "./controlsOnPage.page.ts";
 import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
@@ -27,7 +27,8 @@ export function labelOf(element: Element): string {
   return (
     givenNameOf(element) ||
     text ||
-    (element.id && labelTextOf(element)) ||
+    // Of a field, jQuery Validate's message is a label, too.
+    (element.id && element.matches(BOX) && labelTextOf(element)) ||
     hintOf(element) ||
     (isButton ? element.value : "")
   );

@@ -738,6 +738,21 @@ test.each([
   expect(await evaluate("did")).toEqual(["#18", "#17", "#18"]);
 });
 
+test("a row whose state has changed isn't pressed when the pointer has come there, and a field takes its text beside a message", async () => {
+  const { ask, evaluate } = await onForm(`<table><tr><td>#17 <b>Paid</b><b hidden>Refunded</b>
+    <td><button onclick="for (const it of document.querySelectorAll('b')) it.hidden = !it.hidden">Refresh</button>
+    <button onclick="did.push('shipped')">Ship</button></table><label for="mail">Email</label><input id="mail">
+    <button onclick="mail.insertAdjacentHTML('afterend', '<label for=mail>Required</label>')">Save</button><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("Refunded");
+  await ask("browser_click", { elementIndex: 3 });
+  expect(await ask("browser_type", { elementIndex: 2, text: "mia@mail.test" })).toMatchObject({
+    value: "mia@mail.test",
+  });
+  expect(await evaluate("did")).toEqual([]);
+});
+
 test("a box that its label names is ticked after a choice in the same dialog, also over a list of boxes", async () => {
   const { ask, evaluate } = await onForm(`<div><table><tr><td><input type="checkbox"><td>Mug</table></div>
     <div role="dialog" aria-modal="true"><form><div><label for="name">Name</label><div><input id="name" value="Tray"></div></div>

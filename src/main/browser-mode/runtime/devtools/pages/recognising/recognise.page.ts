@@ -1,6 +1,6 @@
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { holds, isText } from "#shared/shownTree.page.ts";
-import { controlOf, controlsOnPage, OVERLAY } from "../reading/controlsOnPage.page.ts";
+import { closestShown, holds, isText } from "#shared/shownTree.page.ts";
+import { controlOf, controlsOnPage, INTERACTIVE, OVERLAY } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
 import { type PageReading, type ReadText, readPage, TICK, textsIn, wordsOf } from "../reading/readPage.page.ts";
@@ -68,8 +68,13 @@ function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Me
   // Drawn anew, another row may lack only what told this one apart.
   const isThere = seen.element.isConnected;
   const isPointedAt = ({ pointedAt }: PageReading) => pointedAt.some((it) => it === seen.row);
-  // What it shows instead without that, such as an order's new state, is a change.
-  const pointedRow = isPointedAt(now) === isPointedAt(before) ? undefined : seen.row;
+  const isNews = ({ source }: ReadText) =>
+    isText(source) &&
+    !before.texts.some((it) => it.source === source) &&
+    !closestShown(source.parentElement, INTERACTIVE);
+  // With the pointer come buttons. Another text in its place, such as an order's new state, is a change.
+  const hasChanged = isPointedAt(now) && textsAround(seen, now).some(isNews);
+  const pointedRow = isPointedAt(now) === isPointedAt(before) || hasChanged ? undefined : seen.row;
   const known = textsAround({ ...seen, titles }, before).flatMap((it) =>
     isThere && isGone(it, pointedRow, now) ? [] : (filledIn.get(it) ?? it),
   );
