@@ -3,7 +3,7 @@ import { siteOf } from "../../conversation/tools/siteOf.ts";
 import type { Operation, ToolScope } from "../../conversation/tools/Tool.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { addressMeantBy, approvalOf } from "./browserApprovals.ts";
+import { addressMeantBy, approvalOf, type Deed } from "./browserApprovals.ts";
 import { browserOf, lastPage } from "./lastPage.ts";
 import { placeOf } from "./onPageInReach.ts";
 
@@ -12,17 +12,17 @@ import { placeOf } from "./onPageInReach.ts";
  * where the store's tab stands needs no question.
  */
 export function asSeenNow(
-  name: string,
+  deed: Deed | undefined,
   args: Record<string, unknown> & { storeId?: string },
   scope: ToolScope,
   browsers: Browsers,
 ): Operation | undefined {
   const { run } = scope;
-  const operation = approvalOf(name, args, scope);
+  const operation = approvalOf(deed, args, scope);
   const address = URL.parse(String(args.url));
   const browser = browserOf(args, run);
-  if (!operation || name === "bm_evaluate" || (address && browser === DIRECT_RUNTIME_KEY)) return operation;
-  const seenUrl = addressMeantBy(name, args, run);
+  if (!operation || deed === "by script" || (address && browser === DIRECT_RUNTIME_KEY)) return operation;
+  const seenUrl = addressMeantBy(deed, args, run);
   const lookAt = <Answer>(look: (ask: AskBrowser) => Promise<Answer>) =>
     browsers.use(scope, { storeId: args.storeId, seenUrl }, look);
   // Only a look tells whether it belongs to another website, which the page shows in a frame. A yes for the page isn't for that.
@@ -37,10 +37,10 @@ export function asSeenNow(
         return place && siteOf(place) === siteOf(address) ? { ...operation, isAllowed: true } : operation;
       }
       const { elementIndex, x, y, beside } = checked(browserCalls.browser_snapshot.params, args);
-      const isPress = name !== "bm_type" || args.submit === true;
+      const isPress = args.text === undefined || args.submit === true;
       const target = { elementIndex, x, y, beside, seenUrl, isPress };
       const seen = await lookAt((ask) => ask(BROWSER_TOOLS.SNAPSHOT, target));
-      return "beside" in seen ? (approvalOf(name, args, scope, seen) ?? { ...operation, isAllowed: true }) : operation;
+      return "beside" in seen ? (approvalOf(deed, args, scope, seen) ?? { ...operation, isAllowed: true }) : operation;
     },
   };
 }

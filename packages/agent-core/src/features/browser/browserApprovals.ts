@@ -11,8 +11,8 @@ import { type Operation, operationOn, type ToolRun, type ToolScope, writtenAt } 
 import { quotable, startOf } from "../../ground/model/messageText.ts";
 import { browserOf, lastPage, lookFirst, type SeenPage } from "./lastPage.ts";
 
-/** They act on what the last snapshot saw. */
-const TOUCHING_TOOLS = ["bm_click", "bm_click_by_coordinates", "bm_type"];
+/** In a page. A touch acts on what the last snapshot saw. */
+export type Deed = "by touch" | "by script";
 
 /** They open another page, or another part of this one. */
 const SHOWING_ROLES = ["link", "tab"];
@@ -28,17 +28,22 @@ type Args = Record<string, unknown>;
  * What the user has to allow before this call, if anything. Throws for an address that is out of bounds. `seen` is what
  * has been found there just now.
  */
-export function approvalOf(name: string, args: Args, scope: ToolScope, seen?: SeenThing): Operation | undefined {
+export function approvalOf(
+  deed: Deed | undefined,
+  args: Args,
+  scope: ToolScope,
+  seen?: SeenThing,
+): Operation | undefined {
   const { run } = scope;
   const address = addressIn(args.url);
   if (address) {
     requireReachable(address, scope);
     return openingOf(address, scope);
   }
-  const isTouch = TOUCHING_TOOLS.includes(name);
-  if (!isTouch && name !== "bm_evaluate") return undefined;
+  if (!deed) return undefined;
+  const isTouch = deed === "by touch";
   const browser = browserOf(args, run);
-  const page = pageMeantBy(name, args, run);
+  const page = pageMeantBy(args, run);
   if (isTouch && !page?.elements) throw new Error(lookFirst(run.say, browser));
   if (isTouch) requireNoNews(browser, args, scope);
   const pageUrl = page?.url ?? "";
@@ -87,14 +92,10 @@ function requireNoNews(browser: string, args: Args, scope: ToolScope): void {
 }
 
 /** Of the page on which the call is to act, as its card names it. */
-export function addressMeantBy(name: string, args: Args, run: ToolRun): string | undefined {
-  const isMeant = name === "bm_evaluate" || TOUCHING_TOOLS.includes(name);
-  return isMeant ? pageMeantBy(name, args, run)?.url : undefined;
-}
+export const addressMeantBy = (deed: Deed | undefined, args: Args, run: ToolRun) => deed && pageMeantBy(args, run)?.url;
 
 /** A point is one of a picture, which an address that was opened since the last look has, too. */
-const pageMeantBy = (name: string, args: Args, run: ToolRun) =>
-  (name === "bm_click_by_coordinates" ? lastLook : lastPage)(browserOf(args, run), run);
+const pageMeantBy = (args: Args, run: ToolRun) => ("x" in args ? lastLook : lastPage)(browserOf(args, run), run);
 
 /** Only a look tells the store's name. */
 const lastLook = (browser: string, run: ToolRun) =>

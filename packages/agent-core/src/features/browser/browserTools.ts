@@ -27,7 +27,7 @@ import { asSeenNow } from "./asSeenNow.ts";
 import { awaitedDownloads } from "./awaitedDownloads.ts";
 import type { AskBrowser } from "./BrowserLine.ts";
 import type { Browsers } from "./Browsers.ts";
-import { addressMeantBy, requireOpenable } from "./browserApprovals.ts";
+import { addressMeantBy, type Deed, requireOpenable } from "./browserApprovals.ts";
 import { browserOf } from "./lastPage.ts";
 import { loadedPage } from "./loadedPage.ts";
 import { onPageInReach } from "./onPageInReach.ts";
@@ -40,7 +40,7 @@ interface BrowserTool<Name extends BrowserToolName> {
   /** These don't go there. */
   ownArgs?: z.ZodRawShape;
   /** It can submit a form or lose what the user typed. Looking around is left to plan mode, as `web_fetch` is. */
-  writes?: boolean;
+  writes?: Deed | "by closing";
   asks?: Partial<BrowserParams<Name>>;
   /** Shapes the answer as the pages' views read it. Without it the data are an empty record, which shows as done. */
   present?(answer: BrowserResult<Name>, call: CallInProgress): Presented | Promise<Presented>;
@@ -127,14 +127,14 @@ const TOOLS = [
       button: z.enum(["left", "middle", "right"]).optional(),
       clickCount: positiveInteger.max(3).optional(),
     },
-    writes: true,
+    writes: "by touch",
     present: toldAct,
   }),
   browserTool({
     tool: BROWSER_TOOLS.CLICK_BY_COORDINATES,
     description: "Clicks a point of the last bm_screenshot, for what bm_snapshot doesn't list.",
     args: { x: z.number(), y: z.number(), beside: asForClick },
-    writes: true,
+    writes: "by touch",
     present: toldAct,
   }),
   browserTool({
@@ -142,7 +142,7 @@ const TOOLS = [
     description:
       "Replaces what a field holds. A select takes an option's text, a date field 2025-12-31, a number field 1234.5. With `submit` it presses Enter afterwards.",
     args: { elementIndex, text: nonEmptyText, submit: z.boolean().optional(), beside: asForClick },
-    writes: true,
+    writes: "by touch",
     present: toldAct,
   }),
   browserTool({
@@ -162,7 +162,7 @@ const TOOLS = [
     tool: BROWSER_TOOLS.EVALUATE,
     description: "Evaluates a JavaScript expression in the current page, for at most 5 seconds, and gives its value.",
     args: { expression: nonBlankText },
-    writes: true,
+    writes: "by script",
     present: scriptValue,
   }),
   browserTool({
@@ -178,7 +178,12 @@ const TOOLS = [
     args: { index: tabIndex.optional() },
     asks: { isBehind: true },
   }),
-  browserTool({ tool: BROWSER_TOOLS.CLOSE_TAB, description: "Closes a tab.", args: { index: tabIndex }, writes: true }),
+  browserTool({
+    tool: BROWSER_TOOLS.CLOSE_TAB,
+    description: "Closes a tab.",
+    args: { index: tabIndex },
+    writes: "by closing",
+  }),
   browserTool({
     tool: BROWSER_TOOLS.GET_DOWNLOADS,
     description: "Lists the files that this session downloaded in the browser.",
@@ -190,24 +195,25 @@ const TOOLS = [
 export const browserTools = (browsers: Browsers): Tool[] => TOOLS.map((toolIn) => toolIn(browsers));
 
 function browserTool<Name extends BrowserToolName>(described: BrowserTool<Name>): (browsers: Browsers) => Tool {
-  const { tool, args, ownArgs, asks, present, ...more } = described;
-  const name = tool.replace("browser_", "bm_");
+  const { tool, args, ownArgs, asks, present, writes, description } = described;
+  const deed = writes === "by closing" ? undefined : writes;
   return (browsers) =>
     defineTool({
-      ...more,
-      name,
+      name: tool.replace("browser_", "bm_"),
+      description,
+      writes: writes !== undefined,
       resultOrigin: "found",
       args: openRecord({ ...args, ...ownArgs, storeId }),
       prepare: (given: { storeId?: string; url?: unknown }, scope) => ({
-        operation: asSeenNow(name, given, scope, browsers),
+        operation: asSeenNow(deed, given, scope, browsers),
         async work() {
           const requireInReach = (url: unknown) => requireOpenable(url, given, scope);
           await requireInReach(given.url);
-          const seenUrl = addressMeantBy(name, given, scope.run);
+          const seenUrl = addressMeantBy(deed, given, scope.run);
           const seen: BrowserParams<"browser_snapshot"> = { seenUrl };
           const params = { ...checked(browserCalls[tool].params, given), ...asks, ...seen };
           return browsers.use(scope, { storeId: given.storeId, seenUrl }, async (ask, noteOf) => {
-            const answer = await onPageInReach(tool, ask, requireInReach, () => ask(tool, params));
+            const answer = await onPageInReach(tool, deed, ask, requireInReach, () => ask(tool, params));
             const shown = await present?.(answer, { ...scope, ask, params: given });
             return { ok: true, ...shown, data: { ...(await noteOf()), ...shown?.data } };
           });

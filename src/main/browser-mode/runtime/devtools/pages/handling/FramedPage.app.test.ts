@@ -80,7 +80,7 @@ test("a frame that has gone leaves its numbers to none that is like it", async (
   await expect.poll(() => ask("browser_get_text")).toBe("Ship\nRefund");
   const { numbers } = await look(ask);
   await evaluate("document.querySelector('iframe').remove()");
-  await expect(ask("browser_click", { elementIndex: numbers.Ship })).rejects.toThrow("not found");
+  await expect(ask("browser_click", { elementIndex: numbers.Ship })).rejects.toThrow("is gone");
   expect(await evaluate("did")).toBe(0);
 });
 

@@ -1,13 +1,13 @@
 import type { ClickableElement, ElementState } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, closestShown, findAll, holds, isText } from "#shared/shownTree.page.ts";
-import { freePointOf, innermostAt, OFTEN_UNSEEN, reaches, shownPartOf } from "../reading/aiming.page.ts";
+import { closestShown, findAll, holds, isText } from "#shared/shownTree.page.ts";
+import { freePointOf, innermostAt, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
 import {
-  CHOICES,
   controlsOnPage,
   dialogInFront,
   isBehind,
+  isChoice,
   isEditor,
   OPTION,
   openerOfList,
@@ -43,17 +43,12 @@ export default function snapshotClickableElements(first: number, screen?: Screen
   const dialog = dialogInFront(opener);
   const controls = controlsOnPage();
   const isControl = new Set(controls);
-  const onScreen = [...reading.spans.keys()].filter(
-    (it) => (isControl.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it)),
-  );
-  // What comes free only by a click mustn't take the place of what already is.
-  const hasRoom = onScreen.length <= MAX_ELEMENTS;
-  const reachable = onScreen.filter((it, index) => canBeUsed(it, hasRoom) && !leadsWhere(it, onScreen[index - 1]));
-  const isTooMuch = reachable.length > MAX_ELEMENTS;
-  const visible = (isTooMuch ? reachable.filter((it) => !liesBeside(it.getBoundingClientRect())) : reachable).slice(
-    0,
-    MAX_ELEMENTS,
-  );
+  const isUsable = (it: Element) =>
+    (isControl.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it));
+  const onScreen = upperOf([...reading.spans.keys()].filter(isUsable));
+  const reachable = onScreen.filter((it, index) => !leadsWhere(it, onScreen[index - 1]));
+  const isLeftOut = (it: Element) => reachable.length > MAX_ELEMENTS && liesBeside(it.getBoundingClientRect());
+  const visible = reachable.filter((it) => !isLeftOut(it)).slice(0, MAX_ELEMENTS);
   const shownMeanwhile = takePassed(reading);
   const look = new LastLook(visible, reading, first, controls);
   noteRead(visible);
@@ -70,7 +65,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
       role: roleOf(element),
       name,
       ...stateOf(element, name),
-      ...centreOf(shownPartOf(element).getBoundingClientRect()),
+      ...placeOf(element),
       row: startOf(beside, MOST_BESIDE) || undefined,
       ...formOf(element, opener),
     };
@@ -95,14 +90,15 @@ export default function snapshotClickableElements(first: number, screen?: Screen
   };
 }
 
-/** Without what a dialog and its dark sheet lie over. A message may lie over both. */
+/** Without what a dialog and its dark sheet lie over. A message may lie over both, and many a popover comes without a sheet. */
 function withoutCovered(reading: PageReading, dialog: Element | undefined): PageReading {
   if (!dialog) return reading;
+  const touches = (one: Element, other: Element) => holds(one, other) || holds(other, one);
   const isCovered = (it: Element) =>
     isBehind(it, dialog) &&
     (!it.textContent.trim() || [...it.childNodes].some((node) => isText(node) && node.data.trim() !== "")) &&
     !holds(it, dialog) &&
-    !holds(it, innermostAt(centreOf(it.getBoundingClientRect())) ?? dialog);
+    !touches(innermostAt(centreOf(it.getBoundingClientRect())) ?? dialog, it);
   return { ...reading, spans: new Map([...reading.spans].filter(([it]) => !isCovered(it))) };
 }
 
@@ -119,38 +115,19 @@ function isOnScreen(element: Element): boolean {
   const { top, bottom } = screenNow();
   if (box.width <= 1 || box.height <= 1 || box.bottom <= top || box.top >= bottom) return false;
   if (liesBeside(box) && !canComeIn(shown, box)) return false;
-  return getComputedStyle(shown).visibility !== "hidden";
+  const { visibility, opacity, pointerEvents } = getComputedStyle(shown);
+  // Pages draw their own fields, and lay the clear real one over them. In a closed menu, it lets the pointer through.
+  return visibility !== "hidden" && (opacity !== "0" || (shown.matches("input, select") && pointerEvents !== "none"));
 }
 
-function canBeUsed(element: Element, hasRoom: boolean): boolean {
-  if (!element.checkVisibility()) {
-    const shown = shownPartOf(element);
-    const { x, y } = centreOf(shown.getBoundingClientRect());
-    const hits = document.elementsFromPoint(x, y);
-    // Layui lays copies over the columns that stay in place.
-    return !hits.includes(shown) || shown.contains(hits[0] ?? null);
-  }
-  if (Number(getComputedStyle(element).opacity || 1) !== 0) return true;
-  return element.matches(OFTEN_UNSEEN) && (freePointOf(element) !== undefined || (hasRoom && comesFree(element)));
-}
+const placeOf = (element: Element) => centreOf(shownPartOf(element).getBoundingClientRect());
 
-/** By a click, which scrolls there: from under a column that stays in place, or from the side, where its row goes on. */
-function comesFree(element: Element): boolean {
-  const shown = shownPartOf(element);
-  const box = shown.getBoundingClientRect();
-  const { x, y } = centreOf(box);
-  const middle = innerWidth / 2;
-  const row = ancestorsOf(shown).find((it) => {
-    const { left, right } = it.getBoundingClientRect();
-    return left <= middle && right > middle;
-  });
-  const hits = document.elementsFromPoint(x, y);
-  if (hits.some((hit) => row?.contains(hit))) {
-    const over = hits.filter((hit) => getComputedStyle(hit).position === "sticky" && !hit.contains(element));
-    return reaches(hits.find((hit) => !over.some((it) => it.contains(hit))) ?? null, element);
-  }
-  // A dialog may lie over all of it.
-  return canComeIn(shown, box) && row?.contains(document.elementFromPoint(middle, y)) === true;
+/** Of several in the very same place, people press the one on top. Layui lays copies over the columns that stay in place. */
+function upperOf(controls: Element[]): Element[] {
+  const places = Map.groupBy(controls, (it) => JSON.stringify(placeOf(it)));
+  const isUpper = (it: Element, _: number, same: Element[]) =>
+    same.length === 1 || freePointOf(it) || !same.some(freePointOf);
+  return [...places.values()].flatMap((same) => same.filter(isUpper));
 }
 
 /** What the shorter texts don't need is left for the longer ones. */
@@ -164,8 +141,8 @@ function shareRoom(states: ElementState[]): void {
 }
 
 function formOf(element: Element, opener: Element | undefined): Pick<ClickableElement, "form" | "submits"> {
-  const isButton = element.matches(BUTTONS) && !element.matches(CHOICES);
-  if (!isButton && !isEditor(element) && !element.matches(`input, textarea, ${CHOICES}`)) return {};
+  const isButton = element.matches(BUTTONS) && !isChoice(element);
+  if (!isButton && !isEditor(element) && !element.matches("input, textarea") && !isChoice(element)) return {};
   // The list of a form's field may hang anywhere on the page, and an editor may be all of a frame.
   const around = element.matches(OPTION) ? opener : element === document.body && frameElement;
   const field = around || element;

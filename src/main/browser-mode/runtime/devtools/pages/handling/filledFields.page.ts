@@ -3,8 +3,10 @@ import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
+import { readPage, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { focusedElement } from "../reading/whoTyped.page.ts";
+import { LastLook } from "../recognising/LastLook.page.ts";
 
 const KEY = Symbol.for("korvane.filled");
 const SENDS =
@@ -34,12 +36,12 @@ export function noteChoice(pressed: Element): void {
 
 export const sends = (pressed: Element) => controlOf(pressed).matches(SENDS);
 
-/** As fields for recipients do, which are then empty beside it. */
-const isMadeTag = (field: Element, text: string) =>
-  !shownTextOf(field) &&
-  ancestorsOf(field)
-    .find((box) => box.textContent.trim())
-    ?.textContent.includes(text) === true;
+/** As fields for recipients do, which are then empty beside it. A choice may have all of its list there, before, too. */
+function isMadeTag(field: Element, text: string): boolean {
+  const around = ancestorsOf(field).find((box) => box.textContent.trim()) ?? field;
+  const timesIn = (reading = readPage()) => wordsOf(textsIn(around, reading)).split(text).length;
+  return !shownTextOf(field) && timesIn() > timesIn(LastLook.latest?.reading);
+}
 
 /**
  * Before they are sent. Pages calculate some texts anew, or write them in their own way once their field is left: "10.00" may

@@ -83,12 +83,13 @@ test("a field that the page draws anew at each letter takes the whole text", asy
   expect(await evaluate("document.querySelector('input').value")).toBe("12.50");
 });
 
-test("a text goes where a field passes its focus on to, and into one that is unlocked a moment later", async () => {
+test("a text goes where a field passes its focus on to, also a moment later, and into one that is only unlocked then", async () => {
   const { ask, evaluate } = await onForm(`<input onfocus="search.focus()"><input id="search">
-    <input readonly id="day" onfocus="Promise.resolve().then(() => (this.readOnly = false))">`);
+    <input readonly id="day" onfocus="Promise.resolve().then(() => (this.readOnly = false))">
+    <input onfocus="setTimeout(() => { this.hidden = price.hidden = !price.hidden; price.focus() })"><input id="price" hidden>`);
   await ask("browser_snapshot");
-  for (const elementIndex of [0, 2]) await ask("browser_type", { elementIndex, text: "2027-03-04" });
-  expect(await evaluate("[search.value, day.value]")).toEqual(["2027-03-04", "2027-03-04"]);
+  for (const elementIndex of [0, 2, 3]) await ask("browser_type", { elementIndex, text: "2027" });
+  expect(await evaluate("[search, day, price].map(({ value }) => value)")).toEqual(["2027", "2027", "2027"]);
 });
 
 test("what lies below a list of suggestions is filled in and pressed, and the dialog around both stays open", async () => {
@@ -144,8 +145,11 @@ test("what is changed in a description leaves the rest of it as it is formatted"
   }
 });
 
-test("a paragraph that is an editor of its own, and breaks its lines itself, hears of each", async () => {
-  const { ask, evaluate } = await onForm(`<p contenteditable>Austria</p><script>
+test.each([
+  ["a paragraph that is an editor of its own", "<p contenteditable>Austria</p>"],
+  ["an editor with a box around all paragraphs", "<div contenteditable><div><div><p>Austria</p></div></div></div>"],
+])("%s, and that breaks its lines itself, hears of each", async (_, editor) => {
+  const { ask, evaluate } = await onForm(`${editor}<script>
     onkeydown = (event) => {
       if (event.key !== "Enter" || !event.shiftKey) return;
       event.preventDefault();
@@ -153,14 +157,17 @@ test("a paragraph that is an editor of its own, and breaks its lines itself, hea
     };</script>`);
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "Austria\nItaly" }).catch(() => {});
-  expect(await evaluate("document.querySelector('p').innerHTML")).toBe("Austria<br>(Italy");
+  expect(await evaluate("document.querySelector('[contenteditable]').innerHTML")).toContain("<br>(Italy");
 });
 
-test("what is chosen as the button comes up, and is gone by the click, isn't told as failed", async () => {
-  const { ask, evaluate } = await onForm(`<ul><li role="option" onpointerup="this.remove()">Garden</li></ul>`);
+test.each([
+  ["comes up", `onpointerup="this.remove()"`],
+  ["goes down", `onmousedown="this.hidden = true"`],
+])("what is chosen as the button %s, and is gone by the click, isn't told as failed", async (_, choose) => {
+  const { ask, evaluate } = await onForm(`<ul><li role="option" ${choose}>Garden</li></ul><p>None`);
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 0 });
-  expect(await evaluate("document.querySelector('li')")).toBeNull();
+  expect(await evaluate("document.body.innerText.trim()")).toBe("None");
 });
 
 test("a click that keeps the page busy for long isn't told as one that didn't happen", async () => {
@@ -202,16 +209,18 @@ test("the answer to a text is what the field then holds, and what isn't taken as
   expect(await evaluate(`[...document.querySelectorAll("p input")].map(({ value }) => value).join("")`)).toBe("407");
 });
 
-test("a field that holds another text once it is left is told before a button sends it, but not one that makes a tag of it", async () => {
+test("a field that holds another text or none once it is left is told before a button sends it, but not one that makes a tag of it", async () => {
   const { ask, evaluate } = await onForm(`<label>Price <input onblur="this.value = this.value.replace('.', '')"></label>
     <p><input onblur="this.before(this.value, ' × '); this.value = ''"></p>
+    <p><select hidden><option>Blue</select><input placeholder="Colour" onblur="this.value = ''"></p>
     <button onclick="did.push('saved')">Save</button><script>did = []</script>`);
   await ask("browser_snapshot");
   const type = (elementIndex: number, text: string) => ask("browser_type", { elementIndex, text });
-  const save = () => ask("browser_click", { elementIndex: 2 });
+  const save = () => ask("browser_click", { elementIndex: 3 });
   await type(1, "20");
+  await type(2, "Blue");
   await type(0, "46.24");
-  await expect(save()).rejects.toThrow('[{"name":"Price","value":"4624"}]');
+  await expect(save()).rejects.toThrow('[{"name":"Colour","value":""},{"name":"Price","value":"4624"}]');
   expect(await evaluate("did")).toEqual([]);
   await save();
   // What the button does with the fields is another matter.

@@ -1,6 +1,7 @@
+import { closestShown, holds } from "#shared/shownTree.page.ts";
 import { freePointOf, shownPartOf } from "../reading/aiming.page.ts";
 import { centreOf } from "../reading/centreOf.page.ts";
-import { dialogInFront, isBehind } from "../reading/controlsOnPage.page.ts";
+import { DIALOG, dialogInFront, isBehind } from "../reading/controlsOnPage.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { focusedElement, personHasTyped } from "../reading/whoTyped.page.ts";
 import delay from "./delay.page.ts";
@@ -21,8 +22,9 @@ export async function leaveMenu(next: Element): Promise<void> {
   if (freePointOf(next)) return;
   shownPartOf(next).scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
   const left = focusedElement();
+  const list = closestShown(left, LIST);
   // A dialog would close with all that is filled in there.
-  if (freePointOf(next) || left?.closest(LIST)?.contains(next) || isBehind(next, dialogInFront())) return;
+  if (freePointOf(next) || (list && holds(list, next)) || isBehind(next, dialogInFront())) return;
   leaveField();
   if (!personHasTyped() && left && next instanceof HTMLElement) {
     left.blur();
@@ -50,8 +52,13 @@ export function leaveField(): void {
 function groundOver(next: Element): Element | undefined {
   const { x, y } = centreOf(next.getBoundingClientRect());
   const isScreen = (layer: Element) => layer.clientHeight >= (document.scrollingElement ?? layer).clientHeight;
-  const ground = document.elementsFromPoint(x, y).find((layer) => layer.contains(next) || isScreen(layer));
-  if (ground?.contains(next)) return isScreen(ground) || next.closest("[inert]") ? ground : undefined;
+  const layers = document.elementsFromPoint(x, y);
+  const list = closestShown(layers[0] ?? null, `${DIALOG}, ${LIST}`);
+  // Behind a mere list or calendar, the page or dialog takes them. With fields, what is filled in there would go, too.
+  const isMereList = list && !holds(list, next) && !list.querySelector("input, textarea");
+  if (isMereList) return closestShown(next, `${DIALOG}, body`) ?? undefined;
+  const ground = layers.find((layer) => holds(layer, next) || isScreen(layer));
+  if (ground && holds(ground, next)) return isScreen(ground) || closestShown(next, "[inert]") ? ground : undefined;
   const isClear = ground && !ground.hasChildNodes() && getComputedStyle(ground).backgroundColor === "rgba(0, 0, 0, 0)";
   return isClear ? ground : undefined;
 }

@@ -1,6 +1,6 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, hasSize, innermostAt } from "../reading/aiming.page.ts";
-import { OPENS_LIST } from "../reading/controlsOnPage.page.ts";
+import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { hasSize, OPENS_LIST } from "../reading/controlsOnPage.page.ts";
 import cornerOf from "../reading/cornerOf.page.ts";
 import { selectLetters } from "../reading/editorLines.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
@@ -112,7 +112,8 @@ export default {
     // Some pages move the cursor a moment after the focus has come.
     await drawn();
     // Many fields for numbers let through no other key, and so not the one that selects the old text.
-    (filledField() as Partial<HTMLInputElement> | undefined)?.select?.();
+    // Not by the field's own `select`: a page may have put its choice of a suggestion there, as OpenCart does.
+    if (hasFocus(filledField(), focusedElement())) document.execCommand("selectAll");
     guardInput((target) => requireFocus(filledField(), target));
   },
 
@@ -141,9 +142,7 @@ export default {
     takeFocusOver();
     try {
       // Most lists close as it goes. Others keep it.
-      const field = takeFocus(element) ?? (await leaveMenu(element).then(() => takeFocus(element)));
-      // Some fields are unlocked by the focus, a moment later.
-      await delay(0);
+      const field = (await takeFocus(element)) ?? (await leaveMenu(element).then(() => takeFocus(element)));
       if (!field || element.matches(LOCKED)) {
         const advice = element.matches(OPENS_LIST) ? "; click it, then its option" : "";
         throw refusal(`elementIndex ${index} is not editable${advice}`);
@@ -178,7 +177,7 @@ export default {
     const content = await readField(filledField, expected);
     const filled = filledField();
     if (filled && content.value !== undefined) filledFields().set(filled, content.value);
-    if (filled) LastLook.latest?.filledIn.set(filled, readPage(filled).texts);
+    if (filled) LastLook.latest?.noteFilled(filled);
     return content;
   },
 
@@ -190,11 +189,7 @@ export default {
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
   scrollToElement(index) {
-    LastLook.latest?.seen(index)?.element.scrollIntoView({
-      block: "center",
-      inline: "center",
-      behavior: "instant",
-    });
+    LastLook.latest?.seen(index)?.element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
   },
 
   scrollWindow(deltaX, deltaY) {

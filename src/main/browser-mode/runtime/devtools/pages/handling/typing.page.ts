@@ -27,7 +27,8 @@ export function prepareField(field: Element, index: number, text: string): Prepa
   if (shownTextOf(field) === text) return { expected: text, isUnchanged: true };
   if (isFormField(field)) return { expected: text, takesKeys: true };
   // Where a paragraph is an editor of its own, the browser's way to begin another within it isn't saved.
-  const lineCommand = [...field.children].some(isBlock) ? "insertNewline" : "insertLineBreak";
+  const isParagraph = (it: Element) => isBlock(it) && !it.matches(":has(> div)");
+  const lineCommand = [...field.children].some(isParagraph) ? "insertNewline" : "insertLineBreak";
   return { expected: text, changes: findChanges(field, text), lineCommand };
 }
 
@@ -64,10 +65,12 @@ function takesText(element: Element | null): element is HTMLElement {
  * Gives the field that then has the focus. A page may pass it on to one of its own choice. A field that is hidden or
  * lies under a modal dialog refuses it, and the text would go into another.
  */
-export function takeFocus(element: Element): HTMLElement | undefined {
+export async function takeFocus(element: Element): Promise<HTMLElement | undefined> {
   if (!takesText(element)) return undefined;
   const before = focusedElement();
   element.focus();
+  // Some fields are unlocked by it, or give way to another, a moment later.
+  await delay(0);
   const focused = focusedElement();
   if (hasFocus(element, focused)) return element;
   if (focused === before) return undefined;

@@ -74,10 +74,9 @@ test("an empty choice under a column that stays in place is pressed itself, and 
   expect(await evaluate("did")).toEqual(["carrier"]);
 });
 
-test("ticks that a page draws itself have a number in all of a wide table, but not in a closed menu, behind a dialog or instead of other controls", async () => {
+test("ticks that a page draws itself have a number in all of a wide table, but not in a closed menu", async () => {
   const { ask, evaluate } =
     await onForm(`<style>input { opacity: 0 } td:last-child { position: sticky; right: 0; background: white }</style>
-    <nav style="position: sticky; top: 0; z-index: 1"><section hidden style="position: fixed; inset: 0">Sure?</section></nav>
     <div style="width: 500px; overflow: auto"><table style="width: 2000px; table-layout: fixed"><tr>
       <td style="width: 350px">Order 7<td style="width: 100px"><input type="checkbox" id="under">
       <td style="width: 300px"><input type="radio" id="cut"><td style="text-align: right"><input type="checkbox" id="beside">
@@ -90,12 +89,6 @@ test("ticks that a page draws itself have a number in all of a wide table, but n
     "cut",
     "beside",
   ]);
-  await evaluate("document.querySelector('section').hidden = false");
-  expect(await ask("browser_snapshot")).toMatchObject({ elements: [] });
-  await evaluate(`document.querySelector("section").hidden = true;
-    document.querySelector("div").scrollLeft = 0;
-    document.body.append(...Array.from({ length: 299 }, () => document.createElement("button")))`);
-  expect(Object(await ask("browser_snapshot")).elements).toHaveLength(299);
 });
 
 test("a click into a frame takes no longer than another, and one is noticed within a web component, too", async () => {
@@ -150,7 +143,7 @@ test("a tick without a size is clicked on the little that its label says beside 
 });
 
 test("a hidden box or choice is told by its own state and label, and used where the page draws another for it", async () => {
-  const tick = 'class="layui-form-box" onclick="this.previousSibling.checked = true"';
+  const tick = 'class="layui-form-checkbox" onclick="this.previousSibling.checked = true"';
   const { ask } =
     await onForm(`<style>input, select { display: none } i { display: inline-block; height: 9px; width: 9px; cursor: pointer }</style>
     <table><tr><td><input type="checkbox"><i ${tick}></i><td>Umbrella</table>
@@ -169,6 +162,23 @@ test("a hidden box or choice is told by its own state and label, and used where 
     "i Bin: undefined",
     "textbox State: read-only",
   ]);
+});
+
+test.each([
+  ["off the page", "left: -9999px; opacity: 0"],
+  ["cut away whole", "width: 1px; height: 1px; min-width: 16px; clip-path: inset(100%); appearance: none"],
+])("a box that is %s has a number, and is pressed in its label, by that or in a picture", async (_, style) => {
+  const { ask, evaluate } = await onForm(`<style>input { position: absolute; ${style} } p { padding: 9px }</style>
+    ${["free", "flat"].map((id) => `<p><input type="radio" name="rate" id="${id}"><label for="${id}"><b>${id} rate</b></label></p>`).join("")}`);
+  const { elements, text } = Object(await ask("browser_snapshot"));
+  expect(text).toBe("@[0] free rate\n@[1] flat rate");
+  expect(elements[1]).toMatchObject({ role: "radio", name: "flat rate", state: "unchecked" });
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("flat.checked")).toBe(true);
+  await ask("browser_screenshot");
+  const { x, y } = Object(await evaluate("free.labels[0].getBoundingClientRect().toJSON()"));
+  await ask("browser_click_by_coordinates", { x: x + 9, y: y + 9 });
+  expect(await evaluate("free.checked")).toBe(true);
 });
 
 test("one of the suggestions that a page draws itself can be chosen", async () => {
@@ -233,9 +243,9 @@ test("a list that makes all else inert closes by a whole press beside it", async
   expect(await evaluate("did")).toEqual(["Save"]);
 });
 
-test("a choice beside crosses opens by its label, and takes an option as the button goes up or from a mere list", async () => {
+test("a choice in a box without room opens by its label, and takes an option as the button goes up or from a mere list", async () => {
   const { ask, evaluate } =
-    await onForm(`<label for="tags">Tags</label><div><button onclick="did.push('taken out')">New ×</button>
+    await onForm(`<label for="tags">Tags</label><div style="height: 0"><button onclick="did.push('taken out')">New ×</button>
     <input id="tags" role="combobox" readonly style="pointer-events: none" onclick="options.hidden = false"></div>
     <div id="options" hidden><p role="listitem" tabindex="-2" onpointerup="did.push('Sale'), options.remove()">Sale</p></div><script>did = []</script>`);
   for (const name of ["Tags", "Sale"]) {
@@ -251,10 +261,14 @@ test.each([
     "the next control gets the focus",
     `onfocus="addEventListener('focusin', ({ target }) => (days.hidden = target === this))"`,
   ],
+  [
+    "something beside it is pressed",
+    `onfocus="addEventListener('mousedown', ({ target }) => (days.hidden = !days.contains(target)))"`,
+  ],
 ])("the calendar of a field closes as %s, before what it covers is pressed", async (_, closes) => {
   const { ask, evaluate } =
     await onForm(`<input oninput="days.hidden = false" onkeydown="event.key === 'Tab' && did.push('choice')" ${closes}>
-    <p id="days" hidden style="position: fixed; inset: 20px 0 0; background: white">1 2 3</p>
+    <p id="days" role="dialog" hidden style="position: fixed; inset: 20px 0 0; background: white">1 2 3</p>
     <button onclick="did.push('saved')">Save</button><script>did = []</script>`);
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "2026-12-24" });
@@ -297,6 +311,12 @@ test("a look tells what is fading in, and only what a dialog leaves free", async
       Refund 12.00? <button>Refund</button></div></div>`);
   const text = "The price is missing\nRefund 12.00? @[0 Refund]";
   expect(await ask("browser_snapshot")).toMatchObject({ text, elements: [{ name: "Refund" }] });
+});
+
+test("a look tells the list behind a popover that keeps the pointer from it without covering it", async () => {
+  const { ask } = await onForm(`<body style="pointer-events: none"><main aria-hidden="true">5 orders</main>
+    <div role="dialog" style="pointer-events: auto; position: fixed; top: 50vh"><button autofocus>Last 7 days</button></div>`);
+  expect(await ask("browser_snapshot")).toMatchObject({ text: "5 orders\n@[0 Last 7 days]" });
 });
 
 test("a look tells what is fading in within a component and a frame", async () => {

@@ -4,23 +4,22 @@ import { FRAME } from "./pageScriptTerms.ts";
 import { focusedElement } from "./whoTyped.page.ts";
 
 const ROLES = ["button", "link", "checkbox", "menuitem", "radio", "tab", "switch", "combobox", "option"];
-export const INTERACTIVE = `a, button, input:not([type="hidden"]), select, textarea, ${ROLES.map((role) => `[role="${role}"]`)}`;
+const HAS_ROLE = `:is(${ROLES.map((role) => `[role="${role}"]`)})`;
+/** A part of another one may say that it is none itself, as the link in a tab. */
+const MERE_PART = `${HAS_ROLE} :is([role=presentation], [role=none])`;
+export const INTERACTIVE = `:is(a, button, input:not([type="hidden"]), select, textarea, ${HAS_ROLE}):not(${MERE_PART})`;
 /** Of lists that a page draws itself. The roles of their options may stand in a copy for screen readers. */
 const DRAWN_OPTIONS =
   "[role=menuitemcheckbox], [role=listitem][tabindex], div:is([aria-selected], [aria-disabled]):not([role], :has(a, button, input, select, textarea, [role]))";
 const CONTROLS = `${INTERACTIVE}, ${DRAWN_OPTIONS}, ${FRAME}`;
 const FOCUSABLE = "[tabindex]:not([role])";
 export const BOX = "[type=checkbox], [type=radio]";
+/** As libraries call what they draw for one that they hide. */
+const DRAWN_BOX = "[class*=check i], [class*=radio i], [class*=switch i]";
 /** They may save at once what is ticked. */
-const TICKED = `${BOX}, [aria-checked]`;
+export const TICKED = `${BOX}, [aria-checked]`;
 export const OPTION = "[role=option], [role=menuitemcheckbox], div[aria-selected]:not([role])";
-export const CHOICES = `${TICKED}, ${OPTION}, select`;
-/** What says of itself that it is for searching, shows another page, or only opens a part of this. In a form, "Next" may send that. */
-export const SEARCHES = "[type=search], [role=searchbox], search *, [role=search] *";
-export const LEADS_ON = ":is(nav, [role=navigation]) :not(form *)";
-/** As component libraries call the box below a list with the numbers of its pages. */
-export const PAGES = "[class*=paginat i] :not(form *)";
-export const OPENS_PART = `[aria-haspopup]:not([aria-haspopup=false]), [aria-expanded]:not(${TICKED}), summary, summary :not(${INTERACTIVE})`;
+const CHOICES = `${TICKED}, ${OPTION}, select`;
 export const DIALOG = "dialog, [role=dialog], [role=alertdialog]";
 /** Also a small one beside the button that asks. */
 export const OVERLAY = `${DIALOG}, [role=tooltip]`;
@@ -33,21 +32,47 @@ export const OPENS_LIST = ":is([role=combobox], [aria-haspopup=true], [aria-hasp
 /** What a user could click or fill in, on screen or further up and down. */
 export function controlsOnPage(): Element[] {
   return findAll(`${CONTROLS}, ${FOCUSABLE}, body, [contenteditable]`).filter(
-    (element) => (element.matches(CONTROLS) || isEditor(element) || isWhole(element)) && drawnPartOf(element),
+    (element) => (element.matches(CONTROLS) || isEditor(element) || isWhole(element)) && isDrawn(element),
   );
 }
 
+/** Also a hidden box, if the page draws another for it. */
+export const isDrawn = (control: Element) =>
+  control.checkVisibility() || partsOf(control).some((it) => it.checkVisibility());
+
 /**
- * What is on show of it: itself, unless it is hidden. Many a switch made by CSS alone is drawn in its label. Layui hides the real
- * boxes and draws its own right behind them.
+ * Where people press a control, in that order: itself, a box's labels and, unless it shows itself, what is drawn right behind
+ * such a box or around it, where no other control is. A choice's label comes last: it may only name it, and behind it may be a
+ * cross that empties it.
  */
-export function drawnPartOf(element: Element): Element | undefined {
-  const isBox = element.matches(BOX);
-  if (element.checkVisibility({ visibilityProperty: isBox })) return element;
-  if (!isBox) return undefined;
-  const { labels, nextElementSibling: behind } = element as HTMLInputElement;
-  const drawn = labels?.[0] ?? (behind?.matches("[class*=layui-form-]") ? behind : undefined);
-  return drawn?.checkVisibility() ? drawn : undefined;
+export function partsOf(control: Element): Element[] {
+  if (!control.matches("input:not([aria-hidden=true])")) return [control];
+  const { labels, parentElement: around, nextElementSibling: behind } = control as HTMLInputElement;
+  const isBox = control.matches(BOX);
+  const own = [control, ...(isBox ? (labels ?? []) : [])];
+  if (!control.checkVisibility()) {
+    return isBox && behind?.matches(DRAWN_BOX) && !behind.closest(INTERACTIVE) ? [...own, behind] : own;
+  }
+  if (showsItself(control as HTMLInputElement)) return own;
+  const isOther = (it: Element) => it.matches(INTERACTIVE) && !it.contains(control) && it.checkVisibility();
+  // In a row, the next cell may lie over it.
+  const drawn = (isBox ? [behind ?? around] : [around, around?.parentElement]).flatMap((it) =>
+    !it || it.matches(ROWS) || [it, ...it.querySelectorAll(INTERACTIVE)].some(isOther) ? [] : it,
+  );
+  return [...own, ...drawn, ...(isBox ? [] : (labels ?? []))];
+}
+
+/** Then whatever lies over it doesn't belong to it. */
+export function showsItself(control: HTMLInputElement): boolean {
+  const { borderStyle, pointerEvents } = getComputedStyle(control);
+  const isBlank = !(control.matches(BOX) || control.value || control.placeholder || borderStyle !== "none");
+  return !isBlank && pointerEvents !== "none" && hasSize(control) && control.checkVisibility({ opacityProperty: true });
+}
+
+export function hasSize(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  const { offsetWidth, offsetHeight } = element as HTMLElement;
+  return Math.min(width, height, offsetWidth, offsetHeight) > 1;
 }
 
 /**
@@ -68,7 +93,7 @@ const isWhole = (it: Element) =>
  */
 export function showsHand(element: Element): boolean {
   const { parentElement: around, previousElementSibling: box } = element;
-  if (!around || !hasHand(element) || (box && drawnPartOf(box) === element)) return false;
+  if (!around || !hasHand(element) || (box && partsOf(box).includes(element))) return false;
   const isPlain = (it: Element) =>
     !it.querySelector(CONTROLS) &&
     !it.shadowRoot &&
@@ -98,6 +123,10 @@ export function openerOfList(): Element | undefined {
   // Not an entry that opens a further list. Some keep theirs, marked as open, once all are closed.
   return findAll(`${OPENS_LIST}:not([role=menuitem])[aria-expanded=true]`)[0];
 }
+
+/** Something is ticked or chosen there. Some menus have options, too, and their "Delete" chooses nothing. */
+export const isChoice = (it: Element) =>
+  it.matches(CHOICES) && !(it.role === "option" && openerOfList()?.ariaHasPopup === "menu");
 
 /** And can't be used before that closes. What comes after it, such as its own lists, lies over it. */
 export const isBehind = (element: Element, dialog: Element | undefined) =>

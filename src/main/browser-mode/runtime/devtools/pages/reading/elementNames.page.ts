@@ -1,11 +1,14 @@
 import { childrenOf, holdersOf, holds, isElement, isText } from "#shared/shownTree.page.ts";
-import { BOX, drawnPartOf, isEditor } from "./controlsOnPage.page.ts";
+import { shownPartOf } from "./aiming.page.ts";
+import { BOX, isEditor } from "./controlsOnPage.page.ts";
 import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { textOf } from "./textOf.page.ts";
 
 export const MAX_NAME_LENGTH = 120;
 const BUTTON_TYPES = ["submit", "button", "reset"];
 const FIELDS = "input, textarea, select";
+/** What tells one picture from another. Their ids are others in each row. */
+const DRAWN = ["d", "points", "href", "src", "class"];
 
 /** As a person would call it. A field without any name is told by what it holds. */
 export function nameOf(element: Element): string {
@@ -15,14 +18,16 @@ export function nameOf(element: Element): string {
   const label = givenNameOf(element) || text || labelTextOf(element) || (isField ? looseLabelOf(element) : "");
   // Many a hint only says "Please choose".
   const name = label || hintOf(element) || (isField ? "" : iconOf(element)) || content;
-  const drawn = drawnPartOf(element) ?? element;
-  return (name || (drawn === element ? "" : textOf(drawn, "name"))).slice(0, MAX_NAME_LENGTH);
+  const shown = shownPartOf(element);
+  return (name || (shown === element ? "" : textOf(shown, "name"))).slice(0, MAX_NAME_LENGTH);
 }
 
 /** By which it is known again, also once something else is typed or chosen in it. */
 export function labelOf(element: Element): string {
   const isButton = element instanceof HTMLInputElement && BUTTON_TYPES.includes(element.type);
-  const isField = element.matches(FIELDS) || (element instanceof HTMLElement && element.isContentEditable);
+  // A choice that a page draws has what is chosen there.
+  const isField =
+    element.matches(`${FIELDS}, [role=combobox]`) || (element instanceof HTMLElement && element.isContentEditable);
   const text = isField ? "" : textIn(element).replace(liveTextIn(element), "").replace(/\s+/g, " ").trim();
   return (
     givenNameOf(element) ||
@@ -30,7 +35,12 @@ export function labelOf(element: Element): string {
     // Of a field, jQuery Validate's message is a label, too.
     (element.id && element.matches(BOX) && labelTextOf(element)) ||
     hintOf(element) ||
-    (isButton ? element.value : "")
+    (isButton ? element.value : "") ||
+    // What has no name is known by its picture.
+    Array.from(
+      element.querySelectorAll("svg, svg *, img, i"),
+      (it) => `<${DRAWN.map((name) => it.getAttribute(name))}>`,
+    ).join("")
   );
 }
 
@@ -83,8 +93,9 @@ function looseLabelOf(field: Element): string {
 function iconOf(button: Element): string {
   const title = button.querySelector("svg title")?.textContent.trim();
   const named = button.querySelector("[data-icon]")?.getAttribute("data-icon");
-  const classes = Array.from(button.querySelectorAll("svg, i, span"), (it) => it.getAttribute("class")).join(" ");
-  const words = classes.matchAll(/\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon|glyphicon)-(\D[\w-]*)/g);
+  const parts = [button, ...button.querySelectorAll("svg, use, i, span")];
+  const classes = parts.map((it) => it.getAttribute("class") ?? it.getAttribute("href")).join(" ");
+  const words = classes.matchAll(/\b(?:lucide|fa|bi|pi|mdi|ti|ri|icon|glyphicon)-([a-z][\w-]*)/gi);
   return title || named || Array.from(words, ([, word]) => word).join(" ");
 }
 
@@ -93,6 +104,9 @@ const hintOf = (element: Element) =>
   (element.getAttribute("placeholder") !== (element as HTMLInputElement).value &&
     element.getAttribute("placeholder")) ||
   element.getAttribute("alt") ||
+  element.getAttribute("title") ||
+  // Bootstrap moves it there as the pointer comes.
+  element.getAttribute("data-original-title") ||
   // An editor may be all of a frame.
   (element === document.body && frameElement?.getAttribute("title")) ||
   "";

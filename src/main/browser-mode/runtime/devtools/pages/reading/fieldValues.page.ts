@@ -1,4 +1,4 @@
-import { BOX } from "./controlsOnPage.page.ts";
+import { BOX, showsItself } from "./controlsOnPage.page.ts";
 import { editorLines } from "./editorLines.page.ts";
 import { refusal } from "./refusal.page.ts";
 
@@ -57,11 +57,13 @@ export function setWholeValue(field: ValueField, text: string, index: number): s
   return shown;
 }
 
-/** As `aria-checked`. Element Plus says it only there, and leaves its input as it was. */
+/** As `aria-checked`. Element Plus says it only there, and leaves its unseen input as it was. On one on show, it may stay for ever. */
 export function tickOf(element: Element): string {
   const { checked, indeterminate } = element as Partial<HTMLInputElement>;
+  const told = element.getAttribute("aria-checked");
+  if (told && !(element.matches(BOX) && showsItself(element as HTMLInputElement))) return told;
   const isTicked = checked !== undefined && (element.matches(BOX) || element.shadowRoot !== null);
-  return element.getAttribute("aria-checked") ?? (indeterminate ? "mixed" : isTicked ? String(checked) : "");
+  return indeterminate ? "mixed" : isTicked ? String(checked) : "";
 }
 
 export function shownTextOf(field: Element): string {

@@ -1,20 +1,20 @@
 import { childrenOf, isElement, isText } from "#shared/shownTree.page.ts";
-import { drawnPartOf } from "./controlsOnPage.page.ts";
-import { SHOWS_VALUE, shownTextOf, tickOf } from "./fieldValues.page.ts";
+import { isDrawn } from "./controlsOnPage.page.ts";
+import { SHOWS_VALUE, shownTextOf } from "./fieldValues.page.ts";
 import { withoutMarks } from "./PageText.page.ts";
 
 /** What a reader sees, and what is said of things, such as a picture's name. */
 export interface PageReading {
   /** In the order of reading. */
   texts: ReadText[];
-  /** Of each element on show, which of the texts are in it. */
-  spans: Map<Element, { from: number; to: number }>;
+  /** Of each element on show, which of the texts are in it, and of a picture its address. */
+  spans: Map<Element, { from: number; to: number; src?: string | null }>;
   /** Those that somebody has needed: measuring takes time. */
   boxes: Map<Element, DOMRect>;
   /** The rows of tables by their height on the page, once somebody has needed them. */
   rowsByTop?: Map<number, Element[]>;
-  /** Many rows show their buttons only under the pointer, and hide a date for that. */
-  pointedAt: Element[];
+  /** Of each heading, the last first, what it tells of. Once somebody has needed them. */
+  partsUnder?: Map<Element, Element>;
 }
 
 export interface ReadText {
@@ -26,20 +26,27 @@ export interface ReadText {
 
 /** What stands in a box without being text. */
 const THINGS = "img, svg, canvas, video, iframe, input, select, textarea, button";
-export const TICK = "✓";
 /** Bootstrap 3 moves the titles of its picture buttons. */
 const SAID = ["placeholder", "title", "data-original-title", "alt", "aria-label"];
 
 export function readPage(root: Element | null = document.body): PageReading {
-  const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map(), pointedAt: pointedAtIn(document) };
+  const reading: PageReading = { texts: [], spans: new Map(), boxes: new Map() };
   if (root) readInto(reading, root, true);
   return reading;
 }
 
-function pointedAtIn(root: Document | ShadowRoot): Element[] {
-  // Without a doctype, a mere ":hover" finds only links.
-  const found = [...root.querySelectorAll(":not(html):hover")];
-  return found.flatMap((it) => (it.shadowRoot ? [it, ...pointedAtIn(it.shadowRoot)] : it));
+/** One part of it. */
+export function readAnew(part: Element, { texts, spans }: PageReading): void {
+  const { from, to } = spans.get(part) ?? { from: 0, to: 0 };
+  const anew = readPage(part);
+  if (!spans.has(part)) return;
+  texts.splice(from, to - from, ...anew.texts);
+  const more = anew.texts.length - (to - from);
+  for (const span of spans.values()) {
+    if (span.from >= to) span.from += more;
+    if (span.to >= to) span.to += more;
+  }
+  for (const [it, span] of anew.spans) spans.set(it, { ...span, from: from + span.from, to: from + span.to });
 }
 
 export function textsIn(element: Element, { texts, spans }: PageReading): ReadText[] {
@@ -59,7 +66,7 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
   const hasBox = element.checkVisibility();
   // An element without a box of its own shows its content as its parent does.
   if (!hasBox && getComputedStyle(element).display !== "contents") {
-    if (drawnPartOf(element)) reading.spans.set(element, { from: reading.texts.length, to: reading.texts.length });
+    if (isDrawn(element)) reading.spans.set(element, { from: reading.texts.length, to: reading.texts.length });
     return;
   }
   const isShown = hasBox ? element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) : isParentShown;
@@ -67,10 +74,11 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
     const text = content?.replace(/[\s\p{Co}]+/gu, " ").trim();
     if (text && isShown) reading.texts.push({ text: withoutMarks(text), source, kind });
   };
-  const span = { from: reading.texts.length, to: 0 };
+  const span = { from: reading.texts.length, to: 0, src: element.getAttribute("src") };
   reading.spans.set(element, span);
   for (const name of SAID) add(element.getAttribute(name), element, name);
-  add(contentOf(element), element, "value");
+  // A tick tells none apart, and comes and goes.
+  if (element.matches(SHOWS_VALUE)) add(shownTextOf(element), element, "value");
   for (const node of childrenOf(element)) {
     if (isElement(node)) readInto(reading, node, isShown);
     else if (isText(node)) add(node.data, node);
@@ -83,9 +91,4 @@ export function isEmpty(box: Element, reading: PageReading): boolean {
   const { from, to } = reading.spans.get(box) ?? { from: 0, to: 0 };
   if (from < to || (box.matches(THINGS) && box.checkVisibility({ visibilityProperty: true }))) return false;
   return childrenOf(box).every((node) => !isElement(node) || isEmpty(node, reading));
-}
-
-export function contentOf(field: Element): string | undefined {
-  if (tickOf(field) === "true") return TICK;
-  return field.matches(SHOWS_VALUE) ? shownTextOf(field) : undefined;
 }

@@ -3,6 +3,7 @@ import { innermostAt, shownPartOf } from "./aiming.page.ts";
 import { centreOf } from "./centreOf.page.ts";
 import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
 import type { Screen } from "./pageAnswers.ts";
+import { focusedElement } from "./whoTyped.page.ts";
 
 type Direction = 1 | -1;
 
@@ -23,8 +24,8 @@ export const middleOfWindow = () => innermostAt({ x: innerWidth / 2, y: innerHei
 /** The list that has the focus, or the dialog in front, unless it leaves the page to be used, as a calendar beside its field. */
 function boxInFront(): Element | null | undefined {
   const dialog = dialogInFront();
-  const isAlone = dialog?.matches(MODAL) || middleOfWindow()?.closest(KEPT_FROM_USE);
-  return document.activeElement?.closest("[role=listbox]") ?? (isAlone ? dialog : undefined);
+  const isAlone = dialog?.matches(MODAL) || closestShown(middleOfWindow(), KEPT_FROM_USE);
+  return closestShown(focusedElement(), "[role=listbox]") ?? (isAlone ? dialog : undefined);
 }
 
 /** Within that box, and within the window. */

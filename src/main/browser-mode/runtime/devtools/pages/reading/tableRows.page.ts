@@ -20,7 +20,7 @@ export function tablesOf(reading: PageReading) {
 
   const cells = new Map<Element, Cell>();
   for (const [row, placed] of rows) {
-    const isLayout = [...row.querySelectorAll("table")].some((it) => reading.spans.has(it));
+    const isLayout = holdsTable(row, reading);
     for (const [column, cell] of placed.entries()) {
       if (cell && isInParts(row)) cells.set(cell, { row: partsOf.get(row), column: columnAt(leftOf(cell)) });
       // A page that is laid out by a table, or a title above its columns, keeps its lines.
@@ -33,14 +33,20 @@ export function tablesOf(reading: PageReading) {
   return { cells, partsOf };
 }
 
+/** On show. */
+export const holdsTable = (row: Element, { spans }: PageReading) =>
+  [...row.querySelectorAll("table")].some((it) => spans.has(it));
+
 /** A row may go on in tables beside its own, as with columns that stay in place. Each part touches the next one. */
 export function partsOfRow(part: Element, reading: PageReading): Element[] {
   const row = part.closest(ROWS);
-  if (!row) return [part];
+  // Calendars keep other months unseen behind the one on show.
+  const isSeen = (it: Element) => it.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  if (!row || !isSeen(row)) return [part];
   // Measuring them takes time, and few need it.
   const topOf = (it: Element) => Math.round(boxOf(it, reading).top);
   reading.rowsByTop ??= Map.groupBy(
-    [...reading.spans.keys()].filter((it) => it.matches(ROWS)),
+    [...reading.spans.keys()].filter((it) => it.matches(ROWS) && isSeen(it)),
     topOf,
   );
   const rows = new Set([row]);

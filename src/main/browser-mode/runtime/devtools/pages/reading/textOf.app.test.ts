@@ -318,17 +318,24 @@ test("a wide table has all its headings, though they stand in a box that only th
   expect(Object(await ask("browser_snapshot")).text).toBe("Product\tPrice\tProfit\nMug\t39\t19");
 });
 
+test("a calendar's days are told, though the month before lies unseen behind it", async () => {
+  const month = (style: string) => `<table style="border-spacing: 0; ${style}"><tr><td>1<td>2<tr><td>8<td>9</table>`;
+  const { ask } = await onForm(`${month("position: absolute; visibility: hidden")}${month("")}`);
+  expect(Object(await ask("browser_snapshot")).text).toBe("1\t2\n8\t9");
+});
+
 test("a button is asked about in its own words, a box by its label, a choice without one by what is chosen", async () => {
   const { ask } = await onForm(`<label for="delete">Danger zone</label> <button id="delete">Delete account</button>
     <label><input type="checkbox"> Gift wrap</label><select><option>10 a page<option>50 a page</select>
     <button><i class="fa-solid fa-trash">&#xf1f8;</i></button><p><label>Price</label><input placeholder="Please fill in"></p>
-    <label aria-label="This row"><input type="checkbox"><!--v-if--></label>`);
+    <label aria-label="This row"><input type="checkbox"><!--v-if--></label>
+    <i class="mdi-delete" role="button">&#xf1f8;</i><button><svg width="9" height="9"><use href="#icon-copy"></use></svg></button>`);
   await ask("browser_snapshot");
-  const names = [0, 1, 2, 3, 4, 5].map((elementIndex) => ask("browser_snapshot", { elementIndex, isPress: true }));
-  const told = ["Delete account", "Gift wrap", "10 a page", "solid trash", "Price", "This row"].map((name) => ({
-    name,
-  }));
-  expect(await Promise.all(names)).toMatchObject(told);
+  const names = Array.from({ length: 8 }, (_, elementIndex) =>
+    ask("browser_snapshot", { elementIndex, isPress: true }),
+  );
+  const told = ["Delete account", "Gift wrap", "10 a page", "solid trash", "Price", "This row", "delete", "copy"];
+  expect(await Promise.all(names)).toMatchObject(told.map((name) => ({ name })));
 });
 
 test("what sends a form or is ticked counts as no mere look, wherever it stands and whatever it opens", async () => {

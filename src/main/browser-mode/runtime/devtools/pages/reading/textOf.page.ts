@@ -1,10 +1,10 @@
 import { childrenOf, isElement, isText } from "#shared/shownTree.page.ts";
 import { shownPartOf } from "./aiming.page.ts";
-import { VALUE_FIELD } from "./fieldValues.page.ts";
+import { SHOWS_VALUE, shownTextOf, tickOf, VALUE_FIELD } from "./fieldValues.page.ts";
 import { type Cell, PageText, type Place } from "./PageText.page.ts";
 import type { Screen } from "./pageAnswers.ts";
 import { FRAME, UNREAD } from "./pageScriptTerms.ts";
-import { boxOf, contentOf, type PageReading, readPage, TICK } from "./readPage.page.ts";
+import { boxOf, type PageReading, readPage } from "./readPage.page.ts";
 import { canComeIn, liesBeside, screenNow } from "./scrolling.page.ts";
 import { tablesOf } from "./tableRows.page.ts";
 
@@ -15,6 +15,7 @@ const MAX_TEXT_LENGTH = 500;
 const MARK = "\f";
 /** Older pages write their icons as letters of a font that only they have. */
 const NO_WORDS = /\f|\p{Co}/gu;
+const TICK = "✓";
 
 /**
  * Of the whole page also what is folded up, of the screen also one above it: the heading of what is on it may have been
@@ -127,7 +128,8 @@ function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, 
   if (view === "name") return said;
   // What it shows takes the place of its number.
   if (element.matches(FRAME)) return isMarked ? "" : `[${said || "a frame"}: ${UNREAD}]`;
-  if (isMarked || !element.matches(VALUE_FIELD)) return contentOf(element) || said;
+  if (tickOf(element) === "true") return TICK;
+  if (isMarked || !element.matches(VALUE_FIELD)) return (element.matches(SHOWS_VALUE) && shownTextOf(element)) || said;
   // Component libraries keep a choice's code in an unseen field beside its name.
   if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return "";
   if (element instanceof HTMLSelectElement) {
@@ -135,7 +137,7 @@ function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, 
   }
   // Among plain boxes, the next figure would take the place of an empty one that is left out. One for searching a list is
   // empty beside what has been chosen there.
-  return contentOf(element)?.trim() || (element.role === "combobox" ? "" : "___");
+  return shownTextOf(element).trim() || (element.role === "combobox" ? "" : "___");
 }
 
 /** Ant Design and Semi label each with its file's name, such as "plus" beside "Add". */

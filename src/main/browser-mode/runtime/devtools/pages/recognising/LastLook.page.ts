@@ -1,18 +1,19 @@
 import type { SeenThing } from "@korvane/protocol";
-import { ancestorsOf, closestShown, holdersOf, isElement } from "#shared/shownTree.page.ts";
-import { innermostAt, reaches } from "../reading/aiming.page.ts";
-import { CHOICES, controlOf, LEADS_ON, OPENS_PART, OVERLAY, PAGES, SEARCHES } from "../reading/controlsOnPage.page.ts";
-import { nameOf } from "../reading/elementNames.page.ts";
+import { ROWS } from "#shared/cellsByRow.page.ts";
+import { ancestorsOf, closestShown, findAll } from "#shared/shownTree.page.ts";
+import { freePointOf, innermostAt, reaches } from "../reading/aiming.page.ts";
+import { controlOf, controlsOnPage, isChoice, OPTION, OVERLAY, partsOf } from "../reading/controlsOnPage.page.ts";
+import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import type { Point } from "../reading/pageAnswers.ts";
 import { pageAddressOf } from "../reading/pageScriptTerms.ts";
-import { boxOf, type PageReading, type ReadText, readPage, textsIn, wordsOf } from "../reading/readPage.page.ts";
+import { boxOf, type PageReading, readAnew, readPage, textsIn } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
-import { roleOf } from "../reading/roleOf.page.ts";
+import { shownBy } from "../reading/shownBy.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
-import { headingsAbove, type Seen, seenAmong, textsBeside } from "./seenControls.page.ts";
+import { headingsAbove, isItem, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
 
-const OPEN = "[aria-haspopup][aria-expanded=true]";
+const MENU = "[role=menu], [role=menuitem], [role=listbox], [role=option]";
 const KEY = Symbol.for("korvane.lastLook");
 
 interface Picture {
@@ -20,6 +21,8 @@ interface Picture {
   isWholePage: boolean;
   /** With the place of each thing. */
   reading: PageReading;
+  /** Of the controls. */
+  labels: Map<Element, string>;
 }
 
 /** The page as the agent last saw it. It is kept in the page, and goes with it. */
@@ -27,10 +30,8 @@ export class LastLook {
   readonly elements: Seen[];
   /** A text in the row of what the agent means. */
   beside = "";
-  /** What its fields hold since the agent has filled them in. */
-  readonly filledIn = new Map<Element, ReadText[]>();
-  /** The rows in which it has pressed something. */
-  readonly pressedIn = new Set<Seen["row"]>();
+  /** The parts of what the agent has pressed last, but for the entries of a menu or choice: that has opened it. */
+  pressed: Element[] = LastLook.latest?.pressed ?? [];
   /** The field that the agent filled in last. */
   filled: Element | undefined;
   private readonly url = location.href;
@@ -45,11 +46,11 @@ export class LastLook {
 
   constructor(
     elements: Element[],
-    private readonly reading = readPage(),
+    readonly reading = readPage(),
     private readonly first = 0,
     controls?: Element[],
   ) {
-    this.elements = seenAmong(elements, controls);
+    this.elements = seenAmong(elements, reading, controls);
     followTyping().unread.clear();
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
     if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
@@ -59,12 +60,19 @@ export class LastLook {
   takePicture(isWholePage: boolean): void {
     const reading = readPage();
     for (const element of reading.spans.keys()) boxOf(element, reading);
-    this.picture = { url: location.href, isWholePage, reading };
+    const labels = new Map(controlsOnPage().map((it) => [it, labelOf(it)]));
+    this.picture = { url: location.href, isWholePage, reading, labels };
   }
 
   /** A frame that is like another may have taken its place, and has other numbers. */
   seen(index: number): Seen | undefined {
     return this.elements[index - this.first];
+  }
+
+  /** What a row says once the agent has written there is what it knows of it. A choice may have brought another one there. */
+  noteFilled(field: Element): void {
+    const row = field.matches("select") ? undefined : this.elements.find((it) => it.element === field)?.row;
+    for (const reading of [this.reading, this.picture?.reading]) if (reading) readAnew(row ?? field, reading);
   }
 
   /** What was seen under this index. */
@@ -80,13 +88,9 @@ export class LastLook {
 
   /** What lay there in the last picture. Fails when it is something else by now. */
   findAt({ x, y }: Point): Element {
-    const { url = this.url, isWholePage, reading }: Partial<Picture> = this.picture ?? {};
+    const { url = this.url, isWholePage, reading, labels }: Partial<Picture> = this.picture ?? {};
     requirePage(url, "picture");
-    if (isWholePage) {
-      throw refusal(
-        "the last picture shows the whole page, where no point counts, and nothing was done; take one of the screen",
-      );
-    }
+    if (isWholePage) throw refusal("no point counts of a picture of the whole page; take one of the screen");
     const element = innermostAt({ x, y });
     if (!element) throw refusal(`nothing lies at ${x}, ${y}`);
     // While a menu is open, many pages let no press through to anything else. One there closes it.
@@ -95,59 +99,56 @@ export class LastLook {
       return element;
     }
     const before = reading?.boxes.get(element);
-    if (reading && !(before && isSameBox(before, element.getBoundingClientRect()))) {
-      throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
-    }
     const now = readPage();
-    if (reading && hasMovedText(element, reading, now)) {
-      throw refusal(`what lay at ${x}, ${y} stands elsewhere by now, and nothing was done; take a new picture`);
+    const isAt = (it: Element, { left, right, top, bottom }: DOMRect, view: PageReading) =>
+      left <= x && x < right && top <= y && y < bottom && textsIn(it, view).length > 0;
+    // Such as a message that lay over it. Behind a dialog, much may go.
+    const hasGone = ([it, box]: [Element, DOMRect]) =>
+      reading && isAt(it, box, reading) && !isAt(it, it.getBoundingClientRect(), now);
+    const isSame = before && isSameBox(before, element.getBoundingClientRect());
+    if (reading && (!isSame || (!closestShown(element, OVERLAY) && [...reading.boxes].some(hasGone)))) {
+      throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const control = controlOf(element);
     // Plain boxes, too, are told from those that are made as they are.
     const isLike = (it: Element) =>
       it.localName === control.localName && it.childElementCount === control.childElementCount;
-    const [seen] = seenAmong([control], [...now.spans.keys()].filter(isLike));
+    const [seen] = seenAmong([control], now, [...now.spans.keys()].filter(isLike));
     if (!seen) return element;
-    return this.recognise({
-      seen: { ...seen, element },
-      before: reading,
-      name: `what lies at ${x}, ${y}`,
-      view: "picture",
-    });
+    const seenThen = { ...seen, element, label: labels?.get(control) ?? seen.label };
+    return this.recognise({ seen: seenThen, before: reading, name: `what lies at ${x}, ${y}`, view: "picture" });
   }
 
   /** What was found last, as a person would know it again. */
   tellFound(): SeenThing {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
+    const reading = readPage();
     // A menu is about the row in which it was opened.
-    const opener = seen.element.closest("[role=menu]") && [...document.querySelectorAll(OPEN)].at(-1);
-    const [about = seen] = opener ? seenAmong([opener]) : [];
+    const opener = closestShown(seen.element, MENU) && this.pressed[0];
+    const [about = seen] = opener?.isConnected ? seenAmong([opener], reading) : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
     // While a list has one row, the box in it that tells one control from its like may be all that is known of that.
-    const line = closestShown(about.element, "[role=row], tr:not(:has(table))") ?? [];
-    const headings = [line, dialog ?? headingsAbove(about.element)].flat();
+    const line = ancestorsOf(about.element).find((it) => it.matches(ROWS) && isItem(it, reading)) ?? [];
+    const headings = [line, dialog ?? headingsAbove(about.element, reading)].flat();
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
-    const title = dialog || !about.row ? document.querySelectorAll("h1") : [];
-    const reading = readPage();
-    const texts = textsBeside(about, reading, headings, [...title]);
-    // An empty field's hint says nothing of what it is about.
-    const beside = wordsOf(texts.filter((it) => it.kind !== "placeholder" && !isSaidAgain(it, reading)));
+    const title = dialog || !about.row ? findAll("h1") : [];
+    const [name, beside] = [nameOf(seen.element), wordsBeside(about, reading, headings, title)];
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;
-    const isChoice = control.matches(CHOICES) || undefined;
-    return { name: nameOf(seen.element), beside, shows: shownBy(control), url, isChoice };
+    return { name, beside, shows: shownBy(control), url, isChoice: isChoice(control) || undefined };
   }
 
   /** Fails when a press there would no longer reach what was found last. */
   requireAimedAt(target: EventTarget | null, isClick: boolean): void {
     if (!this.found) return;
-    // Many menus and choices open as the button goes down, and lie over all else by the time of the click.
-    if (isClick && this.found.seen.element.ariaExpanded === "true") return;
+    const { element: aimed } = this.found.seen;
+    // As the button goes down, many a menu opens and lies over all else, and many a list takes what is chosen, and closes.
+    if (isClick && (aimed.ariaExpanded === "true" || (aimed.matches(OPTION) && !freePointOf(aimed)))) return;
     const { name, view } = this.found.meant;
-    const { element, row } = recognise(this.found.meant, this);
+    const { element } = recognise(this.found.meant, this);
     this.pressedAt ??= element.getBoundingClientRect();
-    this.pressedIn.add(row);
+    if (!closestShown(element, MENU)) this.pressed = partsOf(element);
     if (reaches(target, element)) return;
     // Some pages act as the button goes down.
     throw refusal(
@@ -177,39 +178,6 @@ export class LastLook {
     this.found = { seen, meant };
     return seen.element;
   }
-}
-
-/** Some pages fill their rows anew, and another customer's name lies in the same box. */
-function hasMovedText(element: Element, before: PageReading, now: PageReading): boolean {
-  const inOneLine = (texts: ReadText[]) => `\n${texts.map(({ text }) => text).join("\n")}\n`;
-  const around = ({ texts, spans }: PageReading) => {
-    const { from, to } = spans.get(element) ?? { from: 0, to: 0 };
-    return inOneLine(texts.toSpliced(from, to - from));
-  };
-  const [had, has] = [inOneLine(textsIn(element, before)), inOneLine(textsIn(element, now))];
-  return had !== has && (around(before).includes(has) || around(now).includes(had));
-}
-
-/** As many tooltips, which repeat what stands there. */
-function isSaidAgain(text: ReadText, reading: PageReading): boolean {
-  const inside = isElement(text.source) ? textsIn(text.source, reading) : [];
-  return wordsOf(inside.slice(inside.indexOf(text) + 1)).includes(text.text);
-}
-
-function shownBy(control: Element): SeenThing["shows"] {
-  const role = roleOf(control);
-  const { form, type } = control as Partial<HTMLButtonElement>;
-  if (control.matches(SEARCHES)) return "search";
-  // It may say that it opens a dialog, and put something into the cart before.
-  if (form && type === "submit") return undefined;
-  // While one writes a letter, it may offer templates or names. A line that does so is for a search or a choice.
-  if (control.matches("textarea, [contenteditable]")) return undefined;
-  const turnsPage = control.matches(PAGES) && /^\d+$/.test(control.textContent.trim());
-  // A component's button may say so outside. In the popover itself it only closes that, after what else it does.
-  const opensPopover =
-    holdersOf(control).some((it) => it.matches("[popovertarget]")) && !closestShown(control, "[popover]");
-  if (control.matches(OPENS_PART) || opensPopover || role === "tab" || turnsPage) return "part";
-  return control.matches(LEADS_ON) || role === "link" ? "page" : undefined;
 }
 
 function requirePage(url: string, view: string): void {

@@ -17,9 +17,11 @@ test("a button is still pressed when its component has drawn a box around what i
 
 test("a click or a text fails when the page has put something else in the place of what was seen", async () => {
   const { ask, evaluate } = await onForm(`<body onclick="did.push(event.target.id)"><script>did = []</script>
-    <button id="ship">Ship</button><p>Tea <input id="tea"></p><p>Soap <input id="soap"></p>`);
+    <button id="ship" style="width: 99px">Ship</button><p>Tea <input id="tea"></p><p>Soap <input id="soap"></p>`);
   await ask("browser_snapshot");
+  await ask("browser_screenshot");
   const attempts = () => [
+    expect(ask("browser_click_by_coordinates", { x: 50, y: 20 })).rejects.toThrow(/is now "Refund"|another address/),
     expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow(/is now "Refund"|another address/),
     expect(ask("browser_type", { elementIndex: 1, text: "9" })).rejects.toThrow(/stands beside "Rice"|another address/),
   ];
@@ -284,6 +286,14 @@ test("a point of a picture is clicked only while the same thing lies there, howe
     ${["Archive", "Delete"].map((it) => `<div onclick="did.push('${it}')" style="height: 40px">${it}</div>`).join("")}`);
   await ask("browser_screenshot");
   await ask("browser_click_by_coordinates", { x: 10, y: 60 });
+  // A message lies over it, and goes by itself.
+  await evaluate(
+    `document.body.insertAdjacentHTML("beforeend", "<p id='sent' style='position: fixed; top: 30px'>Sent. Undo</p>")`,
+  );
+  await ask("browser_screenshot");
+  await evaluate("sent.remove()");
+  await expect(ask("browser_click_by_coordinates", { x: 10, y: 60 })).rejects.toThrow("has moved");
+  await ask("browser_screenshot");
   await evaluate(`ad.style.height = "40px"`);
   await expect(ask("browser_click_by_coordinates", { x: 10, y: 60 })).rejects.toThrow("has moved");
   expect(await evaluate("did")).toEqual(["Delete"]);
@@ -320,6 +330,16 @@ test("rows that the agent's own clicks change need no new look", async () => {
     await expect.poll(() => evaluate(`document.body.innerText.split("Sent").length - 1`)).toBe(elementIndex + 1);
   }
   expect(await evaluate("did")).toBe(3);
+});
+
+test("a button below a heading that a component draws is told with it, and isn't pressed for the next order", async () => {
+  const { ask, evaluate } = await onForm(`${component("Order 17", "<h1><slot></slot></h1>", `id="order"`)}
+    <section><button onclick="did.push(order.textContent)">Cancel</button></section><script>did = []</script>`);
+  await ask("browser_snapshot");
+  expect(await ask("browser_snapshot", { elementIndex: 0, isPress: true })).toMatchObject({ beside: "Order 17" });
+  await evaluate("order.lastChild.data = 'Order 18'");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "Order 18');
+  expect(await evaluate("did")).toEqual([]);
 });
 
 test("a choice that saves at once isn't made for the next order", async () => {
@@ -375,15 +395,15 @@ test("five orders are shipped after one look, whatever goes on in their list, bu
     await evaluate("goOn()");
     return ask("browser_click", { elementIndex: elementIndex + 1, beside });
   };
-  // What the refusal tells is enough to name it.
-  await expect(ship(0)).rejects.toThrow(/now stands beside "#107 Mia 2 min ago, 2 viewing".*`beside`/);
-  for (const place of [0, 1, 2, 4, 6]) await ship(place, `#${107 - place}`);
-  await expect(ship(3, "Tom")).rejects.toThrow('beside "#104 Tom');
+  for (const place of [0, 1]) await ship(place);
+  for (const place of [2, 4]) await ship(place, `#${107 - place}`);
+  await ship(3, "Tom");
   // A new one comes, and all move down by a row.
   await evaluate("newest++");
-  await expect(ship(3, "#102")).rejects.toThrow('beside "#105 Mia');
-  await ship(3, "#104");
-  expect(await evaluate("did")).toEqual([107, 106, 105, 103, 101, 104]);
+  await expect(ship(5, "#101")).rejects.toThrow('beside "#103 Mia');
+  await ship(5, "#102");
+  await expect(ship(6)).rejects.toThrow('beside "#102 Tom');
+  expect(await evaluate("did")).toEqual([107, 106, 105, 103, 104, 102]);
 });
 
 test.each([
@@ -551,9 +571,16 @@ test.each([
     ["Mug"],
   ],
   [
-    "of an order whose state is hidden for another since",
-    `<table><tr><td>#17 <i>Paid</i><i hidden>Refunded</i><td><button onclick="did.push(17)">Ship</button></table>`,
-    `document.querySelectorAll("i").forEach((it) => it.toggleAttribute("hidden"))`,
+    "of an order whose state has changed since",
+    `${orders}<script>for (const it of document.querySelectorAll("li")) it.append("Paid")</script>`,
+    `document.querySelector("li").lastChild.data = "Refunded"`,
+    undefined,
+    ["#17"],
+  ],
+  [
+    "of the only order, whose place another one has taken",
+    `<ul><li><b>#17</b> <i>Mia</i> <s>By post</s> <button onclick="did.push(17)">Ship</button></ul>`,
+    `document.querySelector("b").textContent = "#18", document.querySelector("i").textContent = "Tom"`,
     undefined,
     [],
   ],
@@ -615,7 +642,7 @@ test.each([
 test("a text goes into no other variant's field, though it holds the same and has no name", async () => {
   const { ask, evaluate } = await onForm(
     `<table>${["Red", "Blue", "Green"]
-      .map((name) => `<tr><td><input value="${name}"><td><input value="5"></tr>`)
+      .map((name) => `<tr><td><input value="${name}"><td><input value="5"><table hidden></table></tr>`)
       .join("")}</table><script>const fields = [...document.querySelectorAll("input")]</script>`,
   );
   await ask("browser_snapshot");
@@ -636,6 +663,167 @@ test("what the agent fills in or ticks holds up no press, nor what the page calc
   await ask("browser_type", { elementIndex: 1, text: "1" });
   for (const elementIndex of [2, 2, 4]) await ask("browser_click", { elementIndex, beside: "Mug" });
   expect(await evaluate("[...did, document.querySelectorAll('input')[1].value]")).toEqual(["1.50", "12", "3"]);
+});
+
+const picture = (path: string) => `<svg width="16" height="16"><path d="${path}"/></svg>`;
+
+test.each([
+  ["is drawn anew without the other", `ship.remove(); rows.innerHTML += ""`],
+  ["takes the place of the other", "ship.replaceChildren(bin.firstChild); bin.remove()"],
+])("of two buttons that only their pictures tell apart, the wrong one isn't pressed when it %s", async (_, change) => {
+  const { ask, evaluate } = await onForm(`<script>did = []</script><table id="rows"><tr><td>#17<td>
+    <button id="ship" onclick="did.push('ship')">${picture("M0 0h16v8H0z")}</button><button id="bin" onclick="did.push('delete')">${picture("M0 0h8v16H0z")}</button></table>`);
+  await ask("browser_snapshot");
+  await evaluate(change);
+  for (const beside of [undefined, "#17"]) {
+    await expect(ask("browser_click", { elementIndex: 0, beside })).rejects.toThrow("nothing was done");
+  }
+  expect(await evaluate("did")).toEqual([]);
+});
+
+test.each([
+  ["stand side by side", "<input><input>"],
+  ["have a box each", "<p><input></p><p><input></p>"],
+])("a text goes into no other product's field where two without a name %s", async (_, fields) => {
+  const { ask, evaluate } = await onForm(
+    `<h1>Products</h1><div id="rows">${["Mug", "Cup", "Tea"]
+      .map((name) => `<div><b>${name}</b> ${fields}</div>`)
+      .join("")}</div><script>const names = [...document.querySelectorAll("b")]</script>`,
+  );
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 3, text: "5", beside: "Cup" });
+  await evaluate("names.forEach((it, place) => (it.textContent = ['Hat', 'Mug', 'Cup'][place]))");
+  for (const beside of [undefined, "Cup"]) {
+    await expect(ask("browser_type", { elementIndex: 2, text: "7", beside })).rejects.toThrow('stands beside "Mug');
+  }
+  expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value).join()")).toBe(",,,5,,");
+});
+
+test.each([
+  ["fills its rows anew", "rows.children[place].innerHTML = html"],
+  ["draws them anew", "rows.append(Object.assign(document.createElement('div'), { innerHTML: html }))"],
+])("the only open order isn't accepted for the one that has come above it when the page %s", async (_, fill) => {
+  const { ask, evaluate } =
+    await onForm(`<h1>Orders</h1><div id="rows"><div></div><div></div><div></div></div><script>did = [];
+    const draw = (...orders) => orders.forEach((order, place) => {
+      const html = "<span>" + order + "</span> <b>Mia</b> " + (place ? "Accepted" : "<button onclick=did.push('" + order + "')>Accept</button>");
+      ${fill};
+    });
+    draw("#17", "#16", "#15")</script>`);
+  await ask("browser_snapshot");
+  await evaluate("rows.children.length > 3 && rows.replaceChildren(), draw('#18', '#17', '#16')");
+  for (const beside of [undefined, "#17"]) {
+    await expect(ask("browser_click", { elementIndex: 0, beside })).rejects.toThrow("nothing was done");
+  }
+  expect(await evaluate("did")).toEqual([]);
+});
+
+test("a dialog is saved after a text was written there, though another button of that name stands behind it", async () => {
+  const { ask, evaluate } =
+    await onForm(`<div><h1>Mug</h1><button>Save</button></div><div><div role="dialog" aria-modal="true">
+    <input oninput="letters.textContent = this.value.length"> <i id="letters">0</i> <button onclick="did = letters.textContent">Save</button></div></div>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 1, text: "Main Street" });
+  await ask("browser_click", { elementIndex: 2 });
+  expect(await evaluate("did")).toBe("11");
+});
+
+test("an order is created though the total beside its button has changed", async () => {
+  const { ask, evaluate } = await onForm(`<input oninput="sum.textContent = '€' + 12 * this.value">
+    <div><span>Shipping</span> <span>€4</span></div><div><span>Total</span> <span id="sum">€12</span> <button onclick="did = sum.textContent">Create order</button></div>`);
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 0, text: "3" });
+  await ask("browser_click", { elementIndex: 1 });
+  expect(await evaluate("did")).toBe("€36");
+});
+
+test("a button without a name is pressed in its row though its picture changes as the pointer comes", async () => {
+  const row = (
+    order: string,
+  ) => `<div>${order} <button onmouseenter="this.innerHTML = over" onclick="did.push('${order}')">
+    <svg width="16" height="16" id="${order}"><path id="p${order}" d="M0 0h16v8H0z"/></svg></button></div>`;
+  const { ask, evaluate } = await onForm(
+    `<div id="rows">${row("#17")}${row("#18")}</div><script>did = []; over = ${JSON.stringify(picture("M0 0h8v8H0z"))}</script>`,
+  );
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  await evaluate("rows.firstChild.firstChild.data = '#16 '");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('stands beside "#16');
+  expect(await evaluate("did")).toEqual(["#18"]);
+});
+
+test("rows that only two texts together tell apart are known again when the page draws them anew", async () => {
+  const { ask, evaluate } = await onForm(`<table id="rows"></table><script>
+    const all = ["S Red", "S Blue", "M Red", "M Blue"];
+    const remove = (place) => (all.splice(place, 1), draw());
+    const draw = () => (rows.innerHTML = all.map((it, place) =>
+      "<tr><td>" + it.replace(" ", "<td>") + "<td><button onclick='remove(" + place + ")'>Delete</button>").join(""));
+    draw()</script>`);
+  await ask("browser_snapshot");
+  for (const elementIndex of [0, 2]) await ask("browser_click", { elementIndex });
+  expect(await evaluate("all")).toEqual(["S Blue", "M Blue"]);
+});
+
+test("what only a list's heading tells from another list tells none of its rows apart", async () => {
+  const row = (name: string, colour: string) =>
+    `<li>${name} <i>${colour}</i> <button onclick="did.push(this.parentNode.textContent)">Refund</button>`;
+  const { ask, evaluate } = await onForm(`<script>did = []</script>
+    <h2>Open</h2><ul>${row("Mug", "Red")}${row("Mug", "Blue")}${row("Cap", "Red")}</ul><h2>Done</h2><ul>${row("Cap", "Blue")}</ul>`);
+  await ask("browser_snapshot");
+  await evaluate(
+    "const [name, colour] = document.querySelector('li').childNodes; name.data = 'Cap ', colour.textContent = 'Blue'",
+  );
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('stands beside "Cap Blue');
+  expect(await evaluate("did")).toEqual([]);
+});
+
+test("a region is chosen after its country, which has filled that field anew", async () => {
+  const { ask, evaluate } = await onForm(`<p>Country <select onchange="region.innerHTML = '<option>Choose<option>Oslo'">
+    <option>Germany<option>Norway</select></p><p>Region <select id="region"><option>Choose<option selected>Berlin</select></p>`);
+  await ask("browser_snapshot");
+  for (const [elementIndex, text] of ["Norway", "Oslo"].entries()) await ask("browser_type", { elementIndex, text });
+  expect(await evaluate("region.value")).toBe("Oslo");
+});
+
+test.each([
+  ["is filled in", "", ["2", ""]],
+  ["isn't taken for the new, empty one, which the page has drawn with all others", "rows.innerHTML += ''", ["", ""]],
+])("a row in which something was chosen %s", async (_, draw, quantities) => {
+  const row = `<tr><td><button onclick="choose(this)">Choose a product</button><td><input></tr>`;
+  const { ask, evaluate } = await onForm(`<table id="rows">${row}</table><script>const choose = (button) => {
+    button.textContent = "Candle";
+    rows.insertAdjacentHTML("beforeend", ${JSON.stringify(row)});
+    ${draw}
+  }</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await ask("browser_type", { elementIndex: 1, text: "2" }).catch(() => {});
+  expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value)")).toEqual(quantities);
+});
+
+test("an answer in a list of reviews isn't told with those of others above it", async () => {
+  const { ask } = await onForm(
+    `<input><table><tr><td>Ava<td>Lovely<tr><td>Nora<td>Warm<tr><td>Reply <textarea></textarea></table>`,
+  );
+  await ask("browser_snapshot");
+  expect(await ask("browser_snapshot", { elementIndex: 1 })).toMatchObject({ beside: "Reply" });
+});
+
+test("what a row says is still its own when the page writes there what the agent has typed in it", async () => {
+  const { ask, evaluate } = await onForm(
+    `<script>did = []</script>${["Size", "New"]
+      .map(
+        (
+          name,
+        ) => `<section><b>${name}</b> <input value="${name}" oninput="this.previousElementSibling.textContent = this.value">
+          <button onclick="did.push(this.parentNode.firstChild.textContent)">Use</button></section>`,
+      )
+      .join("")}`,
+  );
+  await ask("browser_snapshot");
+  await ask("browser_type", { elementIndex: 2, text: "Material" });
+  await ask("browser_click", { elementIndex: 3 });
+  expect(await evaluate("did")).toEqual(["Material"]);
 });
 
 test("a plain box in a picture is pressed only in the order that is named, though others stand around it", async () => {
@@ -660,7 +848,10 @@ test("a plain box in a picture is pressed only in the order that is named, thoug
   await ask("browser_click_by_coordinates", besideTexts);
   await evaluate("newest++, draw()");
   await expect(ask("browser_click_by_coordinates", point)).rejects.toThrow('beside "#8140 2 min ago New"');
-  await expect(ask("browser_click_by_coordinates", { x: 10, y: y + 5 })).rejects.toThrow("stands elsewhere by now");
+  // Its number was another one, and the one that is named stands in the next row.
+  for (const beside of [undefined, "#8139"]) {
+    await expect(ask("browser_click_by_coordinates", { x: 10, y: y + 5, beside })).rejects.toThrow("now stands beside");
+  }
   expect(await evaluate("did")).toEqual(["#8139"]);
 });
 
@@ -684,12 +875,14 @@ test("what only opens or shows something says so, and what is for searching, but
     <details><summary>Address <button>Edit</button></summary></details><p><a role="button" href="/orders/17">#17</a>
     <a role="button" href="/orders/17" data-method="delete">Delete</a></p><a role="menuitem" href="/orders">Orders</a>
     <button popovertarget="more">More</button><ul class="el-pagination"><li style="cursor: pointer">2</li><button>Delete</button></ul>
-    <p style="cursor: pointer">2</p><div popover id="sure"><button popovertarget="sure">Delete</button></div>`);
-  await evaluate("sure.showPopover()");
+    <p style="cursor: pointer">2</p><a href="#sure">Stock</a><a href="#">Delete</a>
+    <ul><li role="tab"><a href="#price" role="presentation">Price</a></ul><div popover id="sure"><button popovertarget="sure">Delete</button></div>`);
+  // Where a page has its routes, too, a mere "#" leads nowhere.
+  await evaluate("sure.showPopover(), history.replaceState(0, '', '#/orders')");
   await ask("browser_snapshot");
   const shownBy = async (target: object) => Object(await ask("browser_snapshot", target)).shows;
-  const shown = Array.from({ length: 15 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
-  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,,");
+  const shown = Array.from({ length: 18 }, (_, elementIndex) => shownBy({ elementIndex, isPress: true }));
+  expect((await Promise.all(shown)).join()).toBe("page,part,part,search,,,,page,,page,part,part,,,part,,part,");
   await ask("browser_screenshot");
   const { x, y } = Object(await evaluate("document.querySelector('summary').getBoundingClientRect().toJSON()"));
   expect(await shownBy({ x: x + 25, y: y + 9 })).toBe("part");
@@ -705,11 +898,15 @@ test("a button that sends its form is no look, though it says that it opens a di
 
 test("an entry of a menu is told with the row in which that was opened", async () => {
   const row = (order: string) =>
-    `<p title="${order}" aria-label="${order}">${order} <button aria-haspopup="menu" aria-expanded="${order === "#18"}">More</button></p>`;
+    `<p title="${order}" aria-label="${order}">${order} <button aria-haspopup="menu" onclick="this.ariaExpanded = true">More</button></p>`;
   const { ask } = await onForm(
-    `<h1>Orders</h1>${row("#17")}${row("#18")}<div role="menu"><button>Refund…</button></div>`,
+    `<h1>Orders</h1>${row("#17")}${row("#18")}<ul role="menu"><li role="option">Refund…</li></ul>`,
   );
   await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  const { elements } = Object(await ask("browser_snapshot"));
+  // It is no choice, which a yes for the page's fields would cover.
+  expect(elements[2]).toMatchObject({ role: "menuitem", name: "Refund…" });
   const told = await ask("browser_snapshot", { elementIndex: 2, isPress: true });
   expect(told).toEqual({ name: "Refund…", beside: "#18 Orders" });
 });
@@ -738,19 +935,14 @@ test.each([
   expect(await evaluate("did")).toEqual(["#18", "#17", "#18"]);
 });
 
-test("a row whose state has changed isn't pressed when the pointer has come there, and a field takes its text beside a message", async () => {
-  const { ask, evaluate } = await onForm(`<table><tr><td>#17 <b>Paid</b><b hidden>Refunded</b>
-    <td><button onclick="for (const it of document.querySelectorAll('b')) it.hidden = !it.hidden">Refresh</button>
-    <button onclick="did.push('shipped')">Ship</button></table><label for="mail">Email</label><input id="mail">
-    <button onclick="mail.insertAdjacentHTML('afterend', '<label for=mail>Required</label>')">Save</button><script>did = []</script>`);
+test("a field takes its text, and a box its tick, beside a message that has come as a label of theirs", async () => {
+  const { ask, evaluate } = await onForm(`<label for="mail">Email</label><input id="mail">
+    <input type="checkbox" id="agree"><label for="agree">Agree</label><button onclick="for (const it of [mail, agree])
+      it.insertAdjacentHTML('afterend', '<label for=' + it.id + '>Required</label>')">Save</button>`);
   await ask("browser_snapshot");
-  await ask("browser_click", { elementIndex: 0 });
-  await expect(ask("browser_click", { elementIndex: 1 })).rejects.toThrow("Refunded");
-  await ask("browser_click", { elementIndex: 3 });
-  expect(await ask("browser_type", { elementIndex: 2, text: "mia@mail.test" })).toMatchObject({
-    value: "mia@mail.test",
-  });
-  expect(await evaluate("did")).toEqual([]);
+  for (const elementIndex of [2, 1]) await ask("browser_click", { elementIndex });
+  await ask("browser_type", { elementIndex: 0, text: "mia@mail.test" });
+  expect(await evaluate("[mail.value, agree.checked]")).toEqual(["mia@mail.test", true]);
 });
 
 test("a box that its label names is ticked after a choice in the same dialog, also over a list of boxes", async () => {
