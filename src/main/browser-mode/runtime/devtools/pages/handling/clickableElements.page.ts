@@ -41,8 +41,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
   const reading = readPage();
   const opener = openerOfList();
   const dialog = dialogInFront(opener);
-  const controls = controlsOnPage();
-  const isControl = new Set(controls);
+  const isControl = new Set(controlsOnPage());
   const isUsable = (it: Element) =>
     (isControl.has(it) || showsHand(it)) && isOnScreen(it) && (!isBehind(it, dialog) || freePointOf(it));
   const onScreen = upperOf([...reading.spans.keys()].filter(isUsable));
@@ -50,16 +49,19 @@ export default function snapshotClickableElements(first: number, screen?: Screen
   const isLeftOut = (it: Element) => reachable.length > MAX_ELEMENTS && liesBeside(it.getBoundingClientRect());
   const visible = reachable.filter((it) => !isLeftOut(it)).slice(0, MAX_ELEMENTS);
   const shownMeanwhile = takePassed(reading);
-  const look = new LastLook(visible, reading, first, controls);
+  const look = new LastLook(visible, reading, first);
   noteRead(visible);
   const names = look.elements.map(({ element }) => nameOf(element));
   const elements = look.elements.map((seen, index): ClickableElement => {
-    const { element, row, place } = seen;
+    const {
+      element,
+      rows: [row],
+    } = seen;
     const name = names[index] ?? "";
     const isShared = name === "" || names.indexOf(name) !== names.lastIndexOf(name);
     // A table's row is one line of the text, and what else stands in the same box comes right after.
-    const isTold = row?.matches(ROWS) || row === look.elements[index - 1]?.row;
-    const beside = isShared && row && place && !isTold ? wordsBeside(seen, reading) : "";
+    const isTold = row?.box.matches(ROWS) || row?.box === look.elements[index - 1]?.rows[0]?.box;
+    const beside = isShared && row && !isTold ? wordsBeside(seen, reading) : "";
     return {
       index: first + index,
       role: roleOf(element),

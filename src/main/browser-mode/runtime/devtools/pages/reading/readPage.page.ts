@@ -7,20 +7,22 @@ import { withoutMarks } from "./PageText.page.ts";
 export interface PageReading {
   /** In the order of reading. */
   texts: ReadText[];
-  /** Of each element on show, which of the texts are in it, and of a picture its address. */
-  spans: Map<Element, { from: number; to: number; src?: string | null }>;
+  /** Of each element on show, which of the texts are in it. */
+  spans: Map<Element, { from: number; to: number }>;
   /** Those that somebody has needed: measuring takes time. */
   boxes: Map<Element, DOMRect>;
   /** The rows of tables by their height on the page, once somebody has needed them. */
   rowsByTop?: Map<number, Element[]>;
   /** Of each heading, the last first, what it tells of. Once somebody has needed them. */
   partsUnder?: Map<Element, Element>;
+  /** Of each name of controls, what is around those. Once somebody has needed it. */
+  holders?: Map<string, Set<Element>>;
 }
 
 export interface ReadText {
   text: string;
   source: Element | Text;
-  /** Of an element: which attribute says it, or that it holds this. */
+  /** Of an element: which attribute says it, or that it holds this. A picture's address is for no reader. */
   kind?: string;
 }
 
@@ -60,7 +62,7 @@ export function boxOf(element: Element, { boxes }: PageReading): DOMRect {
   return box;
 }
 
-export const wordsOf = (texts: ReadText[]) => texts.map(({ text }) => text).join(" ");
+export const wordsOf = (texts: ReadText[]) => texts.flatMap(({ text, kind }) => (kind === "src" ? [] : text)).join(" ");
 
 function readInto(reading: PageReading, element: Element, isParentShown: boolean): void {
   const hasBox = element.checkVisibility();
@@ -74,8 +76,9 @@ function readInto(reading: PageReading, element: Element, isParentShown: boolean
     const text = content?.replace(/[\s\p{Co}]+/gu, " ").trim();
     if (text && isShown) reading.texts.push({ text: withoutMarks(text), source, kind });
   };
-  const span = { from: reading.texts.length, to: 0, src: element.getAttribute("src") };
+  const span = { from: reading.texts.length, to: 0 };
   reading.spans.set(element, span);
+  if (element.localName === "img") add(element.getAttribute("src"), element, "src");
   for (const name of SAID) add(element.getAttribute(name), element, name);
   // A tick tells none apart, and comes and goes.
   if (element.matches(SHOWS_VALUE)) add(shownTextOf(element), element, "value");

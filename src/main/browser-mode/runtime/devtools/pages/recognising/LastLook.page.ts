@@ -1,5 +1,4 @@
 import type { SeenThing } from "@korvane/protocol";
-import { ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, closestShown, findAll } from "#shared/shownTree.page.ts";
 import { freePointOf, innermostAt, reaches } from "../reading/aiming.page.ts";
 import { controlOf, controlsOnPage, isChoice, OPTION, OVERLAY, partsOf } from "../reading/controlsOnPage.page.ts";
@@ -11,7 +10,7 @@ import { refusal } from "../reading/refusal.page.ts";
 import { shownBy } from "../reading/shownBy.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
-import { headingsAbove, isItem, type Seen, seenAmong, wordsBeside } from "./seenControls.page.ts";
+import { headingsAbove, type Seen, seenIn, wordsBeside } from "./seenControls.page.ts";
 
 const MENU = "[role=menu], [role=menuitem], [role=listbox], [role=option]";
 const KEY = Symbol.for("korvane.lastLook");
@@ -48,9 +47,8 @@ export class LastLook {
     elements: Element[],
     readonly reading = readPage(),
     private readonly first = 0,
-    controls?: Element[],
   ) {
-    this.elements = seenAmong(elements, reading, controls);
+    this.elements = elements.map((it) => seenIn(it, reading));
     followTyping().unread.clear();
     // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
     if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
@@ -71,7 +69,7 @@ export class LastLook {
 
   /** What a row says once the agent has written there is what it knows of it. A choice may have brought another one there. */
   noteFilled(field: Element): void {
-    const row = field.matches("select") ? undefined : this.elements.find((it) => it.element === field)?.row;
+    const row = field.matches("select") ? undefined : this.elements.find((it) => it.element === field)?.rows[0]?.box;
     for (const reading of [this.reading, this.picture?.reading]) if (reading) readAnew(row ?? field, reading);
   }
 
@@ -81,7 +79,7 @@ export class LastLook {
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     requirePage(this.url, "snapshot");
     // A text in a wrong field does harm only once a button is pressed. What is chosen, as a status, may be saved at once.
-    const isMereText = !isPress && !seen.row && !seen.element.matches("select");
+    const isMereText = !isPress && !seen.rows.some((it) => it.isShared) && !seen.element.matches("select");
     const before = isMereText ? undefined : this.reading;
     return this.recognise({ seen, before, name: `elementIndex ${index}`, view: "snapshot" });
   }
@@ -110,11 +108,7 @@ export class LastLook {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const control = controlOf(element);
-    // Plain boxes, too, are told from those that are made as they are.
-    const isLike = (it: Element) =>
-      it.localName === control.localName && it.childElementCount === control.childElementCount;
-    const [seen] = seenAmong([control], now, [...now.spans.keys()].filter(isLike));
-    if (!seen) return element;
+    const seen = seenIn(control, now);
     const seenThen = { ...seen, element, label: labels?.get(control) ?? seen.label };
     return this.recognise({ seen: seenThen, before: reading, name: `what lies at ${x}, ${y}`, view: "picture" });
   }
@@ -126,13 +120,11 @@ export class LastLook {
     const reading = readPage();
     // A menu is about the row in which it was opened.
     const opener = closestShown(seen.element, MENU) && this.pressed[0];
-    const [about = seen] = opener?.isConnected ? seenAmong([opener], reading) : [];
+    const [about = seen] = opener?.isConnected ? [seenIn(opener, reading)] : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
-    // While a list has one row, the box in it that tells one control from its like may be all that is known of that.
-    const line = ancestorsOf(about.element).find((it) => it.matches(ROWS) && isItem(it, reading)) ?? [];
-    const headings = [line, dialog ?? headingsAbove(about.element, reading)].flat();
+    const headings = dialog ? [dialog] : headingsAbove(about.element, reading);
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
-    const title = dialog || !about.row ? findAll("h1") : [];
+    const title = dialog || about.rows.length === 0 ? findAll("h1") : [];
     const [name, beside] = [nameOf(seen.element), wordsBeside(about, reading, headings, title)];
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;

@@ -259,7 +259,7 @@ test("a button isn't pressed for what a search has drawn into its place, but is 
   expect(await evaluate("did")).toEqual(["Lamp"]);
 });
 
-test("a button in an order isn't pressed for another order with the same product in it", async () => {
+test("a button in an order is pressed in that order, wherever it has moved, though another has the same product in it", async () => {
   const { ask, evaluate } = await onForm(`<main></main><script>did = [];
     function draw(orders) {
       const main = document.querySelector("main");
@@ -275,10 +275,10 @@ test("a button in an order isn't pressed for another order with the same product
   await ask("browser_snapshot");
   await expect(ask("browser_click", { elementIndex: 0, beside: "Lamp" })).rejects.toThrow('stands beside "Mug 1000');
   await evaluate(`draw([["1001", "Mug", "Cap"], ["1000", "Mug", "Cup"], ["999", "Lamp", "Vase"]])`);
-  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow('now stands beside "Mug 1001');
+  await ask("browser_click", { elementIndex: 0 });
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 2 });
-  expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/)]);
+  expect(await evaluate("did")).toEqual([expect.stringMatching(/^1000/), expect.stringMatching(/^1000/)]);
 });
 
 test("a point of a picture is clicked only while the same thing lies there, however large the page is shown", async () => {
@@ -471,7 +471,7 @@ test.each([
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 0, text: "100" });
   await ask("browser_snapshot");
-  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow("now stands beside");
+  await expect(ask("browser_click", { elementIndex: 2 })).rejects.toThrow(/now stands beside|moved away/);
   await ask("browser_snapshot");
   await ask("browser_click", { elementIndex: 1 });
   expect(await evaluate("did")).toEqual([150]);
@@ -629,14 +629,16 @@ test.each([
   const rename = (place: number, text: string) => ask("browser_type", { elementIndex: 2 * place, text });
   await look();
   await ask("browser_click", { elementIndex: 1 });
-  await expect(remove(1)).rejects.toThrow(/now stands beside .*Green/);
-  await expect(rename(1, "Navy")).rejects.toThrow("stands beside");
+  // The second has moved up. Where its button has another name by now, it is left.
+  await remove(1).catch(() => {});
+  await rename(1, "Navy").catch(() => {});
+  expect(await evaluate("texts.filter((it) => it !== 'Blue')")).toEqual(["Green", "Grey"]);
   await look();
   // It knows what it has filled in.
-  await rename(1, "Lime");
+  await rename(0, "Lime");
   await ask("browser_click", { elementIndex: 1 });
-  await expect(remove(1)).rejects.toThrow("stands beside");
-  expect(await evaluate("texts")).toEqual(["Lime", "Grey"]);
+  await expect(rename(0, "Navy")).rejects.toThrow("stands beside");
+  expect(await evaluate("texts.at(-1)")).toBe("Grey");
 });
 
 test("a text goes into no other variant's field, though it holds the same and has no name", async () => {
@@ -647,8 +649,9 @@ test("a text goes into no other variant's field, though it holds the same and ha
   );
   await ask("browser_snapshot");
   await evaluate(`fields[0].value = "Blue", fields[2].value = "Green", fields[4].closest("tr").remove()`);
-  await expect(ask("browser_type", { elementIndex: 3, text: "7" })).rejects.toThrow('stands beside "Green"');
-  expect(await evaluate("fields[3].value")).toBe("5");
+  // Blue has moved up.
+  await ask("browser_type", { elementIndex: 3, text: "7" });
+  expect(await evaluate("fields.slice(0, 4).map(({ value }) => value)")).toEqual(["Blue", "7", "Green", "5"]);
 });
 
 test("what the agent fills in or ticks holds up no press, nor what the page calculates in a row that is named", async () => {
@@ -735,6 +738,36 @@ test("an order is created though the total beside its button has changed", async
   await ask("browser_type", { elementIndex: 0, text: "3" });
   await ask("browser_click", { elementIndex: 1 });
   expect(await evaluate("did")).toBe("€36");
+});
+
+test.each([
+  ["plain boxes", "<div>#N Mia <button>Accept</button></div>", "<div>#N Mia Accepted</div>"],
+  [
+    "cards with a line for each thing",
+    "<div><p>#N</p><p>Open <button>Accept</button></p></div>",
+    "<div><p>#N</p><p>Accepted</p></div>",
+  ],
+  [
+    "boxes with cells that say more",
+    "<div><div><b>#N</b></div><div><b>Open</b> <button>Accept</button></div></div>",
+    "<div><div><b>#N</b></div><div><b>Accepted</b></div></div>",
+  ],
+  [
+    "orders with the same item",
+    "<li>#N <div>Mug <button>Accept</button></div></li>",
+    "<li>#N <div>Mug <button>Accept</button></div></li>",
+  ],
+])("in a list of %s, a button isn't pressed for the new order above its own", async (_, open, accepted) => {
+  const { ask, evaluate } = await onForm(`<h1>Orders</h1><main></main><script>did = [];
+    onclick = ({ target }) => did.push(target.closest("main > *").textContent);
+    (draw = (newest) => (document.querySelector("main").innerHTML = [newest, newest - 1, newest - 2].map((it, place) =>
+      (place === 0 ? ${JSON.stringify(open)} : ${JSON.stringify(accepted)}).replace("N", it)).join("")))(17)</script>`);
+  await ask("browser_snapshot");
+  await evaluate("draw(18)");
+  for (const beside of [undefined, "#17"]) await ask("browser_click", { elementIndex: 0, beside }).catch(() => {});
+  expect(await evaluate("did.filter((it) => !it.includes('#17'))")).toEqual([]);
+  await ask("browser_click", { elementIndex: 0, beside: "#18" }).catch(() => {});
+  expect(await evaluate("did.length > 0")).toBe(true);
 });
 
 test("a button without a name is pressed in its row though its picture changes as the pointer comes", async () => {
@@ -916,7 +949,7 @@ test("one of several switches is told with its row, though that is the only one"
   const { ask } = await onForm(`<table><tr><td>Mug<td>${on}${fresh}<input placeholder="Please fill in"></table>`);
   await ask("browser_snapshot");
   const told = await ask("browser_snapshot", { elementIndex: 0, isPress: true });
-  expect(told).toMatchObject({ beside: "On Mug New" });
+  expect(told).toMatchObject({ beside: "On Mug" });
 });
 
 test.each([

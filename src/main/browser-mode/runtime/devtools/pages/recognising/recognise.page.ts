@@ -1,10 +1,20 @@
-import { BOX, controlOf, controlsOnPage } from "../reading/controlsOnPage.page.ts";
+import { findAll } from "#shared/shownTree.page.ts";
+import { BOX, controlOf } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
 import { type PageReading, type ReadText, readPage, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
-import { isItem, ownTexts, type Seen, seenAmong, textsAround, wordsAbout, wordsBeside } from "./seenControls.page.ts";
+import {
+  marksOf,
+  type Row,
+  rowOf,
+  type Seen,
+  seenLike,
+  textsOfRow,
+  wordsAbout,
+  wordsBeside,
+} from "./seenControls.page.ts";
 
 export interface Meant {
   seen: Seen;
@@ -28,7 +38,7 @@ const NAMED = "call it again with a text in `beside` that only its row has";
  */
 export function recognise(meant: Meant, look: { elements: Seen[]; beside: string; pressed: Element[] }): Seen {
   const { seen, name, view } = meant;
-  const [now, names] = [readPage(), namesIn(look.beside, seen.place)];
+  const [now, names] = [readPage(), namesIn(look.beside, rowOf(seen)?.place)];
   const isThere = seen.element.isConnected;
   // Whoever uses what is hidden by now says so.
   if (isThere && !now.spans.has(seen.element)) return seen;
@@ -43,45 +53,50 @@ export function recognise(meant: Meant, look: { elements: Seen[]; beside: string
   const isNews = !label.startsWith("<") || look.elements.some((it) => it.label === label);
   if (label && !isSame && isNews && !says(label, names)) throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
   if (found) return found;
-  const words = seen.row ? wordsBeside(seen, now) : wordsAbout(seen, now);
+  const words = seen.rows.length > 0 ? wordsBeside(seen, now) : wordsAbout(seen, now);
   throw refuse(`now stands beside ${JSON.stringify(words.slice(0, MOST_TOLD))}`);
 }
 
-function findAgain(now: PageReading, names: RegExp[], { seen, before = now }: Meant, all: Seen[], pressed: Element[]) {
-  const isThere = seen.element.isConnected;
+function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[], pressed: Element[]) {
+  const { seen, before = now, view } = meant;
   // What the agent has pressed, such as a choice, may say something else by now.
   const mayDiffer = new Set(pressed.flatMap((it) => (it.contains(seen.element) ? [] : textsIn(it, before))));
-  const own = ownTexts(seen, before).filter((it) => !mayDiffer.has(it));
-  const said = own.length > 0 ? own : textsAround(seen, before).filter((it) => !mayDiffer.has(it));
-  const hasTwin = () => likesOf(seen, all).some((it) => lacking(said, textsAround(it, before)).length === 0);
-  /** It says all of that. Or only less, such as without a tooltip: another row would say something new. */
-  const isSame = (it: Seen) => {
-    if ((it !== seen || !showsTheSame(seen, before)) && hasTwin()) return false;
-    const lost = lacking(said, textsAround(it, now)).filter((text) => !isHidden(text, now));
-    const isLess = () => lacking(textsAround(it, now), textsAround(seen, before)).length === 0;
-    // Beside the only button of its name, a total may change, but not its title, nor what another line says by now.
-    const line = !seen.place && seen.row && !isItem(seen.row, now) ? seen.row : undefined;
-    const mayChange = (text: ReadText) =>
-      line && textsIn(line, before).indexOf(text) > 0 && lacking([text], textsIn(seen.list ?? line, now)).length > 0;
-    const isLeft = it === seen && lost.length < said.length;
-    return lost.length === 0 || (isLeft && (isLess() || lost.every(mayChange)));
-  };
-  if (isThere && names.length === 0) return isSame(seen) ? seen : undefined;
+  const marks = marksOf(seen, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
+  const titles = seen.titles.flatMap((it) => textsIn(it, before));
+  const row = rowOf(seen);
+  const said = row ? textsOfRow(row, before) : [];
+  const lost = (texts: ReadText[], there: Row | undefined) =>
+    lacking(texts, there ? textsOfRow(there, now) : []).filter((it) => !isHidden(it, now)).length;
+  const isSame = (it: Seen) =>
+    marks.every((texts, index) => lost(texts, it.rows[index]) === 0) &&
+    lacking(
+      titles,
+      it.titles.flatMap((title) => textsIn(title, now)),
+    ).length === 0;
 
-  const namesakes = controlsOnPage().filter((it) => labelOf(it) === seen.label);
-  const rows = [isThere ? seen : [], likesOf(seen, seenAmong(namesakes, now))].flat();
-  const isNamed = (it: Seen, reading: PageReading) => says(wordsAbout(it, reading), names);
-  // A form may have a row for each field. What it is for stands elsewhere.
-  const isInForm = (it: Seen) => it.row && !it.place && says(wordsOf(now.texts), names) && isSame(it);
-  const named = rows.filter((it) => names.length === 0 || isNamed(it, now) || isInForm(it));
+  const others = findAll(seen.element.localName).filter((it) => it !== seen.element && labelOf(it) === seen.label);
+  const isThere = seen.element.isConnected;
+  const likes = [isThere ? seen : [], others.flatMap((it) => seenLike(seen, it, now))].flat();
+  const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
+  const named = likes.filter((it) => isNamed(it, now));
   // A customer may have two orders, of which one has left the list.
-  const namedThen = [seen, ...likesOf(seen, all)].filter((it) => isNamed(it, before));
+  const namedThen = all.filter((it) => it.label === seen.label && isNamed(it, before));
   const isNameEnough = names.length > 0 && named.length === 1 && namedThen.length <= 1;
-  const found = isNameEnough ? named : named.filter(isSame);
+  if (isNameEnough && (!isThere || named[0] === seen || namedThen[0] === seen)) return named[0];
+
+  // What a form is for stands above all of its fields.
+  const isInForm = row && !row.isShared && named.length === 0 && says(wordsOf(now.texts), names);
+  const same = (isInForm ? likes : named).filter(isSame);
+  const least = Math.min(...same.map((it) => lost(said, rowOf(it))));
+  const found = same.filter((it) => lost(said, rowOf(it)) === least);
   if (found.includes(seen)) return seen;
-  const mayHaveMoved = !isThere || (isNameEnough && namedThen.includes(seen));
-  return mayHaveMoved && found.length === 1 ? found[0] : undefined;
+  if (view === "picture" || !found.every((it) => boxOf(it) === boxOf(found[0]))) return undefined;
+  // A row may have several fields without a name.
+  const inRow = all.filter((it) => it.label === seen.label && boxOf(it) === boxOf(seen));
+  return found.length === inRow.length ? found[inRow.indexOf(seen)] : undefined;
 }
+
+const boxOf = (it: Seen | undefined) => it && rowOf(it)?.box;
 
 /** Those of the first that aren't among the others. Pages write a number in their own way once its field is left. */
 const lacking = (texts: ReadText[], others: ReadText[]) =>
@@ -92,10 +107,3 @@ const lacking = (texts: ReadText[], others: ReadText[]) =>
 /** Much is so only while the pointer is elsewhere. */
 const isHidden = ({ source, text }: ReadText, { texts }: PageReading) =>
   source.isConnected && source.textContent?.trim() === text && !texts.some((it) => it.source === source);
-
-const showsTheSame = ({ row }: Seen, { spans }: PageReading) =>
-  [...(row?.querySelectorAll("img") ?? [])].every((it) => spans.get(it)?.src === it.getAttribute("src"));
-
-/** A button above a list, for all that is ticked there, is none of those in its rows. */
-const likesOf = ({ element, label, row }: Seen, all: Seen[]) =>
-  all.filter((it) => it.element !== controlOf(element) && it.label === label && !it.row === !row);
