@@ -15,6 +15,8 @@ export interface PageReading {
   rowsByTop?: Map<number, Element[]>;
   /** Of each heading, the last first, what it tells of. Once somebody has needed them. */
   partsUnder?: Map<Element, Element>;
+  /** Of what holds rows, the titles between those and all that is said there, by its words. Once somebody has needed it. */
+  lists?: Map<Element, { titles: Element[]; said: Map<string, ReadText[]> }>;
   /** Of each name of controls, what is around those. Once somebody has needed it. */
   holders?: Map<string, Set<Element>>;
 }
@@ -38,7 +40,9 @@ export function readPage(root: Element | null = document.body): PageReading {
 }
 
 /** One part of it. */
-export function readAnew(part: Element, { texts, spans }: PageReading): void {
+export function readAnew(part: Element, reading: PageReading): void {
+  const { texts, spans } = reading;
+  delete reading.lists;
   const { from, to } = spans.get(part) ?? { from: 0, to: 0 };
   const anew = readPage(part);
   if (!spans.has(part)) return;

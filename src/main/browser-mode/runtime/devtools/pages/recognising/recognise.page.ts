@@ -6,6 +6,7 @@ import { type PageReading, type ReadText, readPage, textsIn, wordsOf } from "../
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
 import {
+  kindOf,
   marksOf,
   type Row,
   rowOf,
@@ -74,13 +75,13 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
       it.titles.flatMap((title) => textsIn(title, now)),
     ).length === 0;
 
-  const others = findAll(seen.element.localName).filter((it) => it !== seen.element && labelOf(it) === seen.label);
+  const others = findAll(seen.element.localName).filter((it) => it !== seen.element && kindOf(it) === seen.kind);
   const isThere = seen.element.isConnected;
   const likes = [isThere ? seen : [], others.flatMap((it) => seenLike(seen, it, now))].flat();
   const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
   const named = likes.filter((it) => isNamed(it, now));
   // A customer may have two orders, of which one has left the list.
-  const namedThen = all.filter((it) => it.label === seen.label && isNamed(it, before));
+  const namedThen = all.filter((it) => it.kind === seen.kind && isNamed(it, before));
   const isNameEnough = names.length > 0 && named.length === 1 && namedThen.length <= 1;
   if (isNameEnough && (!isThere || named[0] === seen || namedThen[0] === seen)) return named[0];
 
@@ -92,7 +93,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   if (found.includes(seen)) return seen;
   if (view === "picture" || !found.every((it) => boxOf(it) === boxOf(found[0]))) return undefined;
   // A row may have several fields without a name.
-  const inRow = all.filter((it) => it.label === seen.label && boxOf(it) === boxOf(seen));
+  const inRow = all.filter((it) => it.kind === seen.kind && boxOf(it) === boxOf(seen));
   return found.length === inRow.length ? found[inRow.indexOf(seen)] : undefined;
 }
 

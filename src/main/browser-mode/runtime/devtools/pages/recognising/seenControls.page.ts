@@ -10,6 +10,8 @@ import { partsOfRow } from "../reading/tableRows.page.ts";
 export interface Seen {
   element: Element;
   label: string;
+  /** Of all that do the same, each in its row. */
+  kind: string;
   /** The boxes around it that stand among others like them, from the inside: an item, its order, the list of open ones. */
   rows: Row[];
   /** What stands between rows, such as an order's number above its items. Of the only one of its name, also the headings. */
@@ -36,7 +38,8 @@ export function seenIn(element: Element, reading: PageReading): Seen {
   const path = [element, ...ancestorsOf(element)];
   // A dialog's buttons are none of those behind it.
   const dialog = path.findIndex((it) => it.matches(OVERLAY));
-  const holders = element.matches(INTERACTIVE) ? holdersOf(kindOf(element), reading) : undefined;
+  const kind = kindOf(element);
+  const holders = element.matches(INTERACTIVE) ? holdersOf(kind, reading) : undefined;
   const rows: Row[] = [];
   for (const [height, box] of path.slice(0, dialog < 0 ? undefined : dialog).entries()) {
     const list = parentOf(box);
@@ -45,7 +48,7 @@ export function seenIn(element: Element, reading: PageReading): Seen {
     const isShared = !holders || like.some((it) => it !== box && holders.has(it));
     if (like.length > 1 || box.matches(ITEMS)) rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
   }
-  return { element, label: labelOf(element), rows, titles: titlesOf(element, rows, reading) };
+  return { element, label: labelOf(element), kind, rows, titles: titlesOf(element, rows, reading) };
 }
 
 /** Another one of that name, if it stands in a row like that. */
@@ -62,7 +65,7 @@ export function seenLike(seen: Seen, element: Element, reading: PageReading): Se
 export const rowOf = ({ rows }: Seen) => rows.find((it) => it.isShared) ?? rows[0];
 
 /** Some pages count their rows in these names, too. */
-const kindOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "") || labelOf(it) || roleOf(it);
+export const kindOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "") || labelOf(it) || roleOf(it);
 
 /** What is around the controls of that kind. */
 function holdersOf(kind: string, reading: PageReading): Set<Element> {
@@ -82,12 +85,23 @@ const isLike = (one: Element, other: Element) =>
 function titlesOf(element: Element, rows: Row[], reading: PageReading): Element[] {
   const { spans } = reading;
   const between = rows.flatMap(({ box, list }) => {
-    const titles = partsOf(list).filter(isTitle);
+    const { titles } = listIn(reading, list);
     const isAbove = (it: Element) => (spans.get(it)?.to ?? Infinity) <= (spans.get(box)?.from ?? 0);
     // One above all rows tells none apart, and may count them.
     return (titles.length > 1 && titles.findLast(isAbove)) || [];
   });
   return [...between, ...(rows.some((it) => it.isShared) ? [] : headingsAbove(element, reading))];
+}
+
+const withoutCount = ({ text }: ReadText) => text.replace(COUNT, "");
+
+function listIn(reading: PageReading, list: Element) {
+  const known = reading.lists?.get(list) ?? {
+    titles: partsOf(list).filter(isTitle),
+    said: Map.groupBy(textsIn(list, reading), withoutCount),
+  };
+  reading.lists = (reading.lists ?? new Map()).set(list, known);
+  return known;
 }
 
 /** A heading, or a table's row with one text in it. */
@@ -107,20 +121,23 @@ export const textsOfRow = ({ box }: Row, reading: PageReading) =>
 export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
   // What a plain box says isn't its name.
   const itself = new Set(seen.element.matches(INTERACTIVE) ? textsIn(seen.element, reading) : []);
-  const withoutCount = ({ text }: ReadText) => text.replace(COUNT, "");
   return seen.rows.map((row) => {
     const said = textsOfRow(row, reading);
+    const inRow = new Set(said);
     const lists = [
       row.list,
       ...partsOfRow(row.box, reading)
         .slice(1)
         .flatMap((it) => parentOf(it) ?? []),
     ];
-    const inRow = new Set(said);
-    const inList = lists.flatMap((it) => textsIn(it, reading)).filter((it) => !inRow.has(it));
-    const others = new Set(inList.map(withoutCount));
+    const isSaidBeside = (it: ReadText) =>
+      lists.some((list) =>
+        listIn(reading, list)
+          .said.get(withoutCount(it))
+          ?.some((other) => !inRow.has(other)),
+      );
     const isOwn = (it: ReadText) =>
-      !itself.has(it) && Number(it.text.replace(/\D/g, "")) !== row.place && !others.has(withoutCount(it));
+      !itself.has(it) && Number(it.text.replace(/\D/g, "")) !== row.place && !isSaidBeside(it);
     const own = said.filter(isOwn);
     if (row !== rowOf(seen) || !row.isShared) return own.slice(0, 1);
     return own.length > 0 ? own : said;
