@@ -48,9 +48,10 @@ export class LastLook {
     readonly reading = readPage(),
     private readonly first = 0,
   ) {
-    this.elements = elements.map((it) => seenIn(it, reading));
+    this.elements = elements.map(seenIn(reading));
     followTyping().unread.clear();
-    // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then.
+    // "Back" brings the very page again, and the agent knows its elements by the numbers of another by then. As long as it
+    // listens, this keeps all that any function in here uses.
     if (!LastLook.latest) addEventListener("pagehide", () => Reflect.deleteProperty(document, KEY), { once: true });
     Reflect.set(document, KEY, this);
   }
@@ -108,7 +109,7 @@ export class LastLook {
       throw refusal(`what lay at ${x}, ${y} has moved since the last picture, and nothing was done; take a new one`);
     }
     const control = controlOf(element);
-    const seen = seenIn(control, now);
+    const seen = seenIn(now)(control);
     const seenThen = { ...seen, element, label: labels?.get(control) ?? seen.label };
     return this.recognise({ seen: seenThen, before: reading, name: `what lies at ${x}, ${y}`, view: "picture" });
   }
@@ -120,7 +121,7 @@ export class LastLook {
     const reading = readPage();
     // A menu is about the row in which it was opened.
     const opener = closestShown(seen.element, MENU) && this.pressed[0];
-    const [about = seen] = opener?.isConnected ? [seenIn(opener, reading)] : [];
+    const [about = seen] = opener?.isConnected ? [seenIn(reading)(opener)] : [];
     const dialog = ancestorsOf(about.element).find(liesOverPage);
     const headings = dialog ? [dialog] : headingsAbove(about.element, reading);
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.

@@ -12,7 +12,7 @@ import {
   rowOf,
   type Seen,
   seenLike,
-  textsOfRow,
+  textsOf,
   wordsAbout,
   wordsBeside,
 } from "./seenControls.page.ts";
@@ -65,9 +65,9 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const marks = marksOf(seen, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
   const titles = seen.titles.flatMap((it) => textsIn(it, before));
   const row = rowOf(seen);
-  const said = row ? textsOfRow(row, before) : [];
+  const said = row ? textsOf(row.box, before) : [];
   const lost = (texts: ReadText[], there: Row | undefined) =>
-    lacking(texts, there ? textsOfRow(there, now) : []).filter((it) => !isHidden(it, now)).length;
+    lacking(texts, there ? textsOf(there.box, now) : []).filter((it) => !isHidden(it, now)).length;
   const isSame = (it: Seen) =>
     marks.every((texts, index) => lost(texts, it.rows[index]) === 0) &&
     lacking(

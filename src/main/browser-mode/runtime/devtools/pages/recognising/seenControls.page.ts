@@ -29,27 +29,32 @@ export interface Row {
   isShared: boolean;
 }
 
+const NO_ROWS = `${CELLS}, table, tbody, ul, ol`;
 const ITEMS = `li, [role=listitem], ${ROWS}`;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 /** Of minutes, visitors or pieces: "5 min ago", "3分钟前". */
 const COUNT = /(?<!\d)\d\d?(?=\s+\p{L}|\p{Script=Han})/gu;
 
-export function seenIn(element: Element, reading: PageReading): Seen {
-  const path = [element, ...ancestorsOf(element)];
-  // A dialog's buttons are none of those behind it.
-  const dialog = path.findIndex((it) => it.matches(OVERLAY));
-  const kind = kindOf(element);
-  const holders = element.matches(INTERACTIVE) ? holdersOf(kind, reading) : undefined;
-  const rows: Row[] = [];
-  for (const [height, box] of path.slice(0, dialog < 0 ? undefined : dialog).entries()) {
-    const list = parentOf(box);
-    if (!list || box.matches(CELLS) || tells(box, reading) <= tells(rows.at(-1)?.box ?? element, reading)) continue;
-    const like = partsOf(list).filter((it) => isLike(it, box));
-    const isShared = !holders || like.some((it) => it !== box && holders.has(it));
-    if (like.length > 1 || box.matches(ITEMS)) rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
-  }
-  return { element, label: labelOf(element), kind, rows, titles: titlesOf(element, rows, reading) };
-}
+export const seenIn =
+  (reading: PageReading) =>
+  (element: Element): Seen => {
+    const path = [element, ...ancestorsOf(element)];
+    // A dialog's buttons are none of those behind it.
+    const dialog = path.findIndex((it) => it.matches(OVERLAY));
+    const kind = kindOf(element);
+    const holders = element.matches(INTERACTIVE) ? holdersOf(kind, reading) : undefined;
+    const rows: Row[] = [];
+    for (const [height, box] of path.slice(0, dialog < 0 ? undefined : dialog).entries()) {
+      const list = parentOf(box);
+      const inner = rows.at(-1)?.box ?? element;
+      if (!list || box.matches(NO_ROWS) || textsOf(box, reading).length <= textsOf(inner, reading).length) continue;
+      const like = partsOf(list).filter((it) => isLike(it, box));
+      const isShared = !holders || like.some((it) => it !== box && holders.has(it));
+      if (like.length > 1 || box.matches(ITEMS))
+        rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
+    }
+    return { element, label: labelOf(element), kind, rows, titles: titlesOf(element, rows, reading) };
+  };
 
 /** Another one of that name, if it stands in a row like that. */
 export function seenLike(seen: Seen, element: Element, reading: PageReading): Seen[] {
@@ -76,7 +81,6 @@ function holdersOf(kind: string, reading: PageReading): Set<Element> {
 }
 
 const partsOf = (element: Element) => childrenOf(element).filter(isElement);
-const tells = (box: Element, reading: PageReading) => textsIn(box, reading).length;
 
 const isLike = (one: Element, other: Element) =>
   one.localName === other.localName &&
@@ -111,8 +115,9 @@ const isTitle = (it: Element) =>
     !it.querySelector(INTERACTIVE) &&
     [...it.children].filter((cell) => cell.textContent.trim()).length === 1);
 
-export const textsOfRow = ({ box }: Row, reading: PageReading) =>
-  partsOfRow(box, reading).flatMap((it) => textsIn(it, reading));
+/** Of a row, also in its other tables. */
+export const textsOf = (box: Element, reading: PageReading) =>
+  (box.matches(ROWS) ? partsOfRow(box, reading) : [box]).flatMap((it) => textsIn(it, reading));
 
 /**
  * By which each of its rows is known: what no other there says, such as an order's number. Its place isn't its own, nor is its
@@ -122,7 +127,7 @@ export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
   // What a plain box says isn't its name.
   const itself = new Set(seen.element.matches(INTERACTIVE) ? textsIn(seen.element, reading) : []);
   return seen.rows.map((row) => {
-    const said = textsOfRow(row, reading);
+    const said = textsOf(row.box, reading);
     const inRow = new Set(said);
     const lists = [
       row.list,
@@ -146,20 +151,20 @@ export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
 
 const textsAround = (seen: Seen, reading: PageReading) => {
   const row = rowOf(seen);
-  const texts = [...(row ? textsOfRow(row, reading) : []), ...marksOf(seen, reading).flat()];
+  const texts = [...(row ? textsOf(row.box, reading) : []), ...marksOf(seen, reading).flat()];
   return new Set([...texts, ...seen.titles.flatMap((it) => textsIn(it, reading))]);
 };
 
 /** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
 export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = [], first: Element[] = []): string {
   const own = new Set(textsIn(seen.element, reading));
-  const textsOf = (parts: Element[]) => parts.flatMap((it) => textsIn(it, reading));
+  const textsInAll = (parts: Element[]) => parts.flatMap((it) => textsIn(it, reading));
   // As many tooltips, which repeat what stands there. An empty field's hint says nothing of what it is about.
   const isSaidAgain = (it: ReadText) => {
     const inside = isElement(it.source) ? textsIn(it.source, reading) : [];
     return wordsOf(inside.slice(inside.indexOf(it) + 1)).includes(it.text);
   };
-  const told = new Set([...textsOf(first), ...textsAround(seen, reading), ...textsOf(more)]);
+  const told = new Set([...textsInAll(first), ...textsAround(seen, reading), ...textsInAll(more)]);
   return wordsOf([...told].filter((it) => !own.has(it) && it.kind !== "placeholder" && !isSaidAgain(it)));
 }
 
