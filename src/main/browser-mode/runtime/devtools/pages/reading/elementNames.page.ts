@@ -63,7 +63,7 @@ function givenNameOf(element: Element): string {
 }
 
 /** What stands in its labels, apart from the control itself. */
-function labelTextOf(element: Element): string {
+export function labelTextOf(element: Element): string {
   // Many a component has its field within, and its label beside it.
   const labels = holdersOf(element).flatMap((it) =>
     // Not each component tells its own.

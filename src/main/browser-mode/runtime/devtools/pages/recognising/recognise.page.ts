@@ -2,7 +2,7 @@ import { findAll } from "#shared/shownTree.page.ts";
 import { BOX, controlOf } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
-import { type PageReading, type ReadText, readPage, textsIn, wordsOf } from "../reading/readPage.page.ts";
+import { type PageReading, type ReadText, readPage, textsIn } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
 import {
@@ -85,9 +85,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const isNameEnough = names.length > 0 && named.length === 1 && namedThen.length <= 1;
   if (isNameEnough && (!isThere || named[0] === seen || namedThen[0] === seen)) return named[0];
 
-  // What a form is for stands above all of its fields.
-  const isInForm = row && !row.isShared && named.length === 0 && says(wordsOf(now.texts), names);
-  const same = (isInForm ? likes : named).filter(isSame);
+  const same = named.filter(isSame);
   const least = Math.min(...same.map((it) => lost(said, rowOf(it))));
   const found = same.filter((it) => lost(said, rowOf(it)) === least);
   if (found.includes(seen)) return seen;

@@ -1,7 +1,7 @@
 import { CELLS, ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, holds, isElement, isText, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage, INTERACTIVE, OVERLAY } from "../reading/controlsOnPage.page.ts";
-import { labelOf } from "../reading/elementNames.page.ts";
+import { labelOf, labelTextOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
 import { partsOfRow } from "../reading/tableRows.page.ts";
@@ -49,9 +49,13 @@ export const seenIn =
       const inner = rows.at(-1)?.box ?? element;
       if (!list || box.matches(NO_ROWS) || textsOf(box, reading).length <= textsOf(inner, reading).length) continue;
       const like = partsOf(list).filter((it) => isLike(it, box));
-      const isShared = !holders || like.some((it) => it !== box && holders.has(it));
-      if (like.length > 1 || box.matches(ITEMS))
-        rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
+      const others = like.filter((it) => it !== box);
+      const isShared = others.some((it) => !holders || holders.has(it));
+      // Further out, a page only lays out its parts.
+      const isBuiltAlike = () =>
+        rows.length < 2 && !rows.some((it) => it.isShared) && others.some((it) => buildOf(it) === buildOf(box));
+      if (!isShared && !box.matches(ITEMS) && !isBuiltAlike()) continue;
+      rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
     }
     return { element, label: labelOf(element), kind, rows, titles: titlesOf(element, rows, reading) };
   };
@@ -70,7 +74,10 @@ export function seenLike(seen: Seen, element: Element, reading: PageReading): Se
 export const rowOf = ({ rows }: Seen) => rows.find((it) => it.isShared) ?? rows[0];
 
 /** Some pages count their rows in these names, too. */
-export const kindOf = (it: Element) => labelOf(it).replace(/\b\d\d?\b/, "") || labelOf(it) || roleOf(it);
+export function kindOf(it: Element): string {
+  const name = labelOf(it) || labelTextOf(it);
+  return name.replace(/\b\d\d?\b/, "") || name || roleOf(it);
+}
 
 /** What is around the controls of that kind. */
 function holdersOf(kind: string, reading: PageReading): Set<Element> {
@@ -85,6 +92,12 @@ const partsOf = (element: Element) => childrenOf(element).filter(isElement);
 const isLike = (one: Element, other: Element) =>
   one.localName === other.localName &&
   (one.className === other.className || [...other.classList].some((name) => one.classList.contains(name)));
+
+/** Many a row lacks a control that others have. */
+const buildOf = (it: Element) =>
+  partsOf(it)
+    .flatMap((part) => (part.matches(INTERACTIVE) ? [] : part.localName))
+    .join();
 
 function titlesOf(element: Element, rows: Row[], reading: PageReading): Element[] {
   const { spans } = reading;
