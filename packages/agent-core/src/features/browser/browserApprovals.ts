@@ -136,7 +136,9 @@ function touchOn(page: SeenPage, args: Args, run: ToolRun, seen?: SeenThing): St
   // It may be all that names its row, such as a colour.
   const held = startOf(element?.value ?? "", MAX_NAME_LENGTH);
   const isField = isTyped || element?.form !== undefined || FIELD_ROLES.includes(element?.role ?? "");
-  const button = `press ${name || point}`;
+  // Many pictures have none.
+  const isNamed = Boolean(seen?.name || element?.name);
+  const button = `press ${name || point}${isNamed ? "" : ` beside ${beside}`}`;
   const sentBy = element?.form ?? element?.submits;
   // The next customer's stands on another page, and those of a list may move up when one is done.
   const form = `fill in ${sentBy ?? ""}`;

@@ -36,11 +36,12 @@ export function labelOf(element: Element): string {
     (element.id && element.matches(BOX) && labelTextOf(element)) ||
     hintOf(element) ||
     (isButton ? element.value : "") ||
-    // What has no name is known by its picture.
+    // What has no name is known by its picture, which may be a class of its own.
     Array.from(
       element.querySelectorAll("svg, svg *, img, i"),
       (it) => `<${DRAWN.map((name) => it.getAttribute(name))}>`,
-    ).join("")
+    ).join("") ||
+    iconOf(element).replace(/.+/, "<$&>")
   );
 }
 

@@ -78,7 +78,8 @@ export function textOf(
     const index = indexes.get(element);
     // What stands in a frame has lines of its own.
     const marked = () => (element.matches(FRAME) ? [] : [shownPartOf(element).getBoundingClientRect()]);
-    if (index !== undefined) page.write(MARK + index, { boxes: marked(), cell });
+    const isTicked = tickOf(element) === "true";
+    if (index !== undefined) page.write(`${MARK}${index}${isTicked ? ` ${TICK}` : ""}`, { boxes: marked(), cell });
     if (!(skipsIcons && isLibrarysIcon(element))) {
       write(ownTextOf(element, reading, view, index !== undefined), { boxes });
     }
@@ -128,7 +129,7 @@ function ownTextOf(element: Element, { texts, spans }: PageReading, view: View, 
   if (view === "name") return said;
   // What it shows takes the place of its number.
   if (element.matches(FRAME)) return isMarked ? "" : `[${said || "a frame"}: ${UNREAD}]`;
-  if (tickOf(element) === "true") return TICK;
+  if (tickOf(element) === "true") return isMarked ? "" : TICK;
   if (isMarked || !element.matches(VALUE_FIELD)) return (element.matches(SHOWS_VALUE) && shownTextOf(element)) || said;
   // Component libraries keep a choice's code in an unseen field beside its name.
   if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return "";

@@ -1,5 +1,5 @@
 import type { SeenThing } from "@korvane/protocol";
-import { ancestorsOf, closestShown, findAll } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown, findAll, holds } from "#shared/shownTree.page.ts";
 import { freePointOf, innermostAt, reaches } from "../reading/aiming.page.ts";
 import { controlOf, controlsOnPage, isChoice, OPTION, OVERLAY, partsOf } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
@@ -70,7 +70,9 @@ export class LastLook {
 
   /** What a row says once the agent has written there is what it knows of it. A choice may have brought another one there. */
   noteFilled(field: Element): void {
-    const row = field.matches("select") ? undefined : this.elements.find((it) => it.element === field)?.rows[0]?.box;
+    const row = field.matches("select")
+      ? undefined
+      : this.elements.find((it) => it.element === field)?.rows.find((it) => it.isShared)?.box;
     for (const reading of [this.reading, this.picture?.reading]) if (reading) readAnew(row ?? field, reading);
   }
 
@@ -119,10 +121,11 @@ export class LastLook {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
     const reading = readPage();
-    // A menu is about the row in which it was opened.
-    const opener = closestShown(seen.element, MENU) && this.pressed[0];
-    const [about = seen] = opener?.isConnected ? [seenIn(reading)(opener)] : [];
-    const dialog = ancestorsOf(about.element).find(liesOverPage);
+    // A menu or a dialog is about the row in which it was opened.
+    const over = closestShown(seen.element, MENU) ?? ancestorsOf(seen.element).find(liesOverPage);
+    const opener = over && this.pressed.find((it) => it.isConnected && !holds(over, it));
+    const about = opener ? seenIn(reading)(opener) : seen;
+    const dialog = [seen.element, about.element].flatMap(ancestorsOf).find(liesOverPage);
     const headings = dialog ? [dialog] : headingsAbove(about.element, reading);
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
     const title = dialog || about.rows.length === 0 ? findAll("h1") : [];

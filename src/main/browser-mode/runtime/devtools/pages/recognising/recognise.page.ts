@@ -80,8 +80,9 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const likes = [isThere ? seen : [], others.flatMap((it) => seenLike(seen, it, now))].flat();
   const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
   const named = likes.filter((it) => isNamed(it, now));
+  const kin = all.filter((it) => it.kind === seen.kind && !it.dialog === !seen.dialog);
   // A customer may have two orders, of which one has left the list.
-  const namedThen = all.filter((it) => it.kind === seen.kind && isNamed(it, before));
+  const namedThen = kin.filter((it) => isNamed(it, before));
   const isNameEnough = names.length > 0 && named.length === 1 && namedThen.length <= 1;
   if (isNameEnough && (!isThere || named[0] === seen || namedThen[0] === seen)) return named[0];
 
@@ -91,7 +92,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   if (found.includes(seen)) return seen;
   if (view === "picture" || !found.every((it) => boxOf(it) === boxOf(found[0]))) return undefined;
   // A row may have several fields without a name.
-  const inRow = all.filter((it) => it.kind === seen.kind && boxOf(it) === boxOf(seen));
+  const inRow = kin.filter((it) => boxOf(it) === boxOf(seen));
   return found.length === inRow.length ? found[inRow.indexOf(seen)] : undefined;
 }
 

@@ -1,5 +1,5 @@
 import { CELLS, ROWS } from "#shared/cellsByRow.page.ts";
-import { ancestorsOf, childrenOf, holds, isElement, isText, parentOf } from "#shared/shownTree.page.ts";
+import { ancestorsOf, childrenOf, closestShown, holds, isElement, isText, parentOf } from "#shared/shownTree.page.ts";
 import { controlsOnPage, INTERACTIVE, OVERLAY } from "../reading/controlsOnPage.page.ts";
 import { labelOf, labelTextOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
@@ -14,6 +14,8 @@ export interface Seen {
   kind: string;
   /** The boxes around it that stand among others like them, from the inside: an item, its order, the list of open ones. */
   rows: Row[];
+  /** Its buttons are none of those behind it. */
+  dialog: Element | null;
   /** What stands between rows, such as an order's number above its items. Of the only one of its name, also the headings. */
   titles: Element[];
 }
@@ -33,31 +35,38 @@ const NO_ROWS = `${CELLS}, table, tbody, ul, ol`;
 const ITEMS = `li, [role=listitem], ${ROWS}`;
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 /** Of minutes, visitors or pieces: "5 min ago", "3分钟前". */
-const COUNT = /(?<!\d)\d\d?(?=\s+\p{L}|\p{Script=Han})/gu;
+const COUNT = /(?<![^\s(])\d\d?(?=\s+\p{L})|(?<!\d)\d\d?(?=\p{Script=Han})/gu;
 
 export const seenIn =
   (reading: PageReading) =>
   (element: Element): Seen => {
     const path = [element, ...ancestorsOf(element)];
-    // A dialog's buttons are none of those behind it.
-    const dialog = path.findIndex((it) => it.matches(OVERLAY));
+    const dialog = closestShown(element, OVERLAY);
     const kind = kindOf(element);
     const holders = element.matches(INTERACTIVE) ? holdersOf(kind, reading) : undefined;
     const rows: Row[] = [];
-    for (const [height, box] of path.slice(0, dialog < 0 ? undefined : dialog).entries()) {
+    let inner = element;
+    for (const [height, box] of path.entries()) {
+      if (box === dialog) break;
       const list = parentOf(box);
-      const inner = rows.at(-1)?.box ?? element;
       if (!list || box.matches(NO_ROWS) || textsOf(box, reading).length <= textsOf(inner, reading).length) continue;
       const like = partsOf(list).filter((it) => isLike(it, box));
       const others = like.filter((it) => it !== box);
-      const isShared = others.some((it) => !holders || holders.has(it));
-      // Further out, a page only lays out its parts.
-      const isBuiltAlike = () =>
+      const row = {
+        box,
+        list,
+        place: like.indexOf(box) + 1,
+        height,
+        isShared: others.some((it) => !holders || holders.has(it)),
+      };
+      // Further out than the card around it, a page only lays out its parts.
+      const isCard =
         rows.length < 2 && !rows.some((it) => it.isShared) && others.some((it) => buildOf(it) === buildOf(box));
-      if (!isShared && !box.matches(ITEMS) && !isBuiltAlike()) continue;
-      rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
+      if (!row.isShared && !box.matches(ITEMS) && !isCard) continue;
+      rows.push(row);
+      inner = box;
     }
-    return { element, label: labelOf(element), kind, rows, titles: titlesOf(element, rows, reading) };
+    return { element, label: labelOf(element), kind, rows, dialog, titles: titlesOf(element, rows, dialog, reading) };
   };
 
 /** Another one of that name, if it stands in a row like that. */
@@ -67,7 +76,9 @@ export function seenLike(seen: Seen, element: Element, reading: PageReading): Se
     const [box, list] = path.slice(row.height);
     return box?.localName === row.box.localName && list ? { ...row, box, list } : [];
   });
-  return rows.length < seen.rows.length ? [] : [{ ...seen, element, rows, titles: titlesOf(element, rows, reading) }];
+  const dialog = closestShown(element, OVERLAY);
+  if (rows.length < seen.rows.length || !dialog !== !seen.dialog) return [];
+  return [{ ...seen, element, rows, dialog, titles: titlesOf(element, rows, dialog, reading) }];
 }
 
 /** The one that has such a control, or else the innermost. */
@@ -99,7 +110,7 @@ const buildOf = (it: Element) =>
     .flatMap((part) => (part.matches(INTERACTIVE) ? [] : part.localName))
     .join();
 
-function titlesOf(element: Element, rows: Row[], reading: PageReading): Element[] {
+function titlesOf(element: Element, rows: Row[], dialog: Element | null, reading: PageReading): Element[] {
   const { spans } = reading;
   const between = rows.flatMap(({ box, list }) => {
     const { titles } = listIn(reading, list);
@@ -107,7 +118,10 @@ function titlesOf(element: Element, rows: Row[], reading: PageReading): Element[
     // One above all rows tells none apart, and may count them.
     return (titles.length > 1 && titles.findLast(isAbove)) || [];
   });
-  return [...between, ...(rows.some((it) => it.isShared) ? [] : headingsAbove(element, reading))];
+  if (rows.some((it) => it.isShared)) return between;
+  // A question is about all that it says.
+  const question = dialog?.querySelector("input, select, textarea") === null ? [dialog] : [];
+  return [...between, ...headingsAbove(element, reading), ...question];
 }
 
 const withoutCount = ({ text }: ReadText) => text.replace(COUNT, "");
@@ -157,7 +171,7 @@ export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
     const isOwn = (it: ReadText) =>
       !itself.has(it) && Number(it.text.replace(/\D/g, "")) !== row.place && !isSaidBeside(it);
     const own = said.filter(isOwn);
-    if (row !== rowOf(seen) || !row.isShared) return own.slice(0, 1);
+    if (row !== rowOf(seen) || !row.isShared) return own.filter((it) => it.text === withoutCount(it)).slice(0, 1);
     return own.length > 0 ? own : said;
   });
 }
