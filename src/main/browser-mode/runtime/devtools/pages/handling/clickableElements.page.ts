@@ -24,7 +24,7 @@ import { canComeIn, liesBeside, noteScreen, screenNow, screensLeft } from "../re
 import { tellFrames } from "../reading/tellFrames.page.ts";
 import { startOf, textOf } from "../reading/textOf.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
-import { wordsBeside } from "../recognising/seenControls.page.ts";
+import { textsAround, wordsBeside } from "../recognising/seenControls.page.ts";
 import { noteRead } from "./filledFields.page.ts";
 
 const MAX_ELEMENTS = 300;
@@ -61,7 +61,7 @@ export default function snapshotClickableElements(first: number, screen?: Screen
     const isShared = name === "" || names.indexOf(name) !== names.lastIndexOf(name);
     // A table's row is one line of the text, and what else stands in the same box comes right after.
     const isTold = row?.box.matches(ROWS) || row?.box === look.elements[index - 1]?.rows[0]?.box;
-    const beside = isShared && row && !isTold ? wordsBeside(seen, reading) : "";
+    const beside = isShared && row && !isTold ? wordsBeside([element], textsAround(seen, reading), reading) : "";
     return {
       index: first + index,
       role: roleOf(element),

@@ -1,14 +1,18 @@
-import { ancestorsOf, closestShown } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown, findAll } from "#shared/shownTree.page.ts";
 import { controlOf } from "../reading/controlsOnPage.page.ts";
 import { MAX_NAME_LENGTH, nameOf } from "../reading/elementNames.page.ts";
 import { stateOf } from "../reading/elementState.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { readPage, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
+import { shownBy } from "../reading/shownBy.page.ts";
 import { focusedElement } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
+import delay from "./delay.page.ts";
 
 const KEY = Symbol.for("korvane.filled");
+const FOLLOWING_MS = 1500;
+const PAUSE_MS = 50;
 const SENDS =
   ":is(a:not([target=_blank i]), button, [type=submit], [type=button], [type=image], [role=button]):not([role]:not([role=button]), [aria-expanded], [aria-pressed])";
 
@@ -32,6 +36,36 @@ export function noteRead(fields: Element[]): void {
 export function noteChoice(pressed: Element): void {
   const focused = focusedElement();
   if (focused && closestShown(pressed, "[role=option], [aria-selected]")) filledFields().delete(focused);
+}
+
+/**
+ * Many pages keep only what is chosen in the list that opens as one types. It is told once, unless the agent has looked since,
+ * and since some keep any text.
+ */
+export function requireChosen(): void {
+  const { latest } = LastLook;
+  const field = latest?.filled;
+  if (!latest || !field?.matches("[role=combobox][aria-expanded=true]") || shownBy(field) === "search") return;
+  if (!findAll("[role=option]").some((it) => it.checkVisibility())) return;
+  latest.filled = undefined;
+  throw refusal(
+    `nothing was sent: ${JSON.stringify(nameOf(field))} has opened a list for what you typed, and may keep only what is chosen there; take a new snapshot, or call it again if any text is right`,
+  );
+}
+
+/** Enter takes what is highlighted in such a list. Many search a moment after the last letter, and keep the old ones until then. */
+export async function listFollows(field: Element | undefined): Promise<() => void> {
+  const marked = () => document.getElementById(field?.getAttribute("aria-activedescendant") ?? "");
+  const words = field ? shownTextOf(field).toLowerCase().split(/\s+/) : [];
+  const isOther = () => {
+    const told = `${marked()?.ariaLabel} ${marked()?.textContent}`.toLowerCase();
+    return marked() !== null && !words.every((it) => told.includes(it));
+  };
+  for (let waited = 0; waited < FOLLOWING_MS && isOther(); waited += PAUSE_MS) await delay(PAUSE_MS);
+  return () => {
+    if (isOther())
+      throw refusal(`it would take ${JSON.stringify(marked()?.textContent)}; take a new snapshot, and choose there`);
+  };
 }
 
 export const sends = (pressed: Element) => controlOf(pressed).matches(SENDS);

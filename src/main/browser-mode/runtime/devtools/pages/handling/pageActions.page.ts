@@ -15,7 +15,7 @@ import { textOf } from "../reading/textOf.page.ts";
 import { focusedElement, followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import delay from "./delay.page.ts";
-import { filledFields, noteChoice, requireKept, sends } from "./filledFields.page.ts";
+import { filledFields, listFollows, noteChoice, requireChosen, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { leaveField, leaveMenu } from "./leaveMenu.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
@@ -98,6 +98,7 @@ export default {
     guardInput((target, isClick) => {
       LastLook.latest?.requireAimedAt(target, isClick);
       if (!(target instanceof Element)) return;
+      if (!isClick && sends(target)) requireChosen();
       if (!isClick) return noteChoice(target);
       // The press has left the fields by now, and the page may have written their texts anew.
       if (!sends(target)) return;
@@ -117,13 +118,15 @@ export default {
     guardInput((target) => requireFocus(filledField(), target));
   },
 
-  guardEnter() {
+  async guardEnter() {
+    const requireFollowing = await listFollows(filledField());
     takeFocusOver();
     const filled = filledField();
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
       if (isClick) return;
       requireFocus(filled, target);
+      requireFollowing();
       LastLook.latest?.requireNamed();
       requireKept(filled);
       if (filled) filledFields().delete(filled);

@@ -65,7 +65,7 @@ export interface PageActions {
   /** From then on, no key goes anywhere else than into the prepared field. */
   guardKeys(): Promise<void>;
   /** The same for an Enter in the field that was filled last. */
-  guardEnter(): void;
+  guardEnter(): Promise<void>;
   /** Gives why the input was kept from the page, if it was. */
   endInput(): { refusal?: string };
   /** Focuses the field, and tells what is still to be typed there. One that takes no typed characters gets the text as its value. */

@@ -10,7 +10,7 @@ import { refusal } from "../reading/refusal.page.ts";
 import { shownBy } from "../reading/shownBy.page.ts";
 import { followTyping } from "../reading/whoTyped.page.ts";
 import { type Meant, recognise } from "./recognise.page.ts";
-import { headingsAbove, type Seen, seenIn, wordsBeside } from "./seenControls.page.ts";
+import { headingsAbove, type Seen, seenIn, textsAround, wordsBeside } from "./seenControls.page.ts";
 
 const MENU = "[role=menu], [role=menuitem], [role=listbox], [role=option]";
 const KEY = Symbol.for("korvane.lastLook");
@@ -126,10 +126,16 @@ export class LastLook {
     const opener = over && this.pressed.find((it) => it.isConnected && !holds(over, it));
     const about = opener ? seenIn(reading)(opener) : seen;
     const dialog = [seen.element, about.element].flatMap(ancestorsOf).find(liesOverPage);
-    const headings = dialog ? [dialog] : headingsAbove(about.element, reading);
+    const textsOfAll = (parts: Element[]) => parts.flatMap((it) => textsIn(it, reading));
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
-    const title = dialog || about.rows.length === 0 ? findAll("h1") : [];
-    const [name, beside] = [nameOf(seen.element), wordsBeside(about, reading, headings, title)];
+    const title = textsOfAll(dialog || about.rows.length === 0 ? findAll("h1") : []);
+    const headings = textsOfAll(dialog ? [dialog] : headingsAbove(about.element, reading));
+    const itself = [seen.element, about.element];
+    const words = wordsBeside(itself, [...title, ...textsAround(about, reading), ...headings], reading);
+    // Under "Edit order", only the tab may say which one.
+    const heading = title.find(({ text }) => document.title.includes(text))?.text;
+    const beside = heading ? words.replace(heading, () => document.title) : words;
+    const name = nameOf(seen.element);
     const control = controlOf(seen.element);
     const url = control instanceof HTMLAnchorElement ? control.href : undefined;
     return { name, beside, shows: shownBy(control), url, isChoice: isChoice(control) || undefined };

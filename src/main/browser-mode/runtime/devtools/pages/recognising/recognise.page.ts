@@ -12,6 +12,7 @@ import {
   rowOf,
   type Seen,
   seenLike,
+  textsAround,
   textsOf,
   wordsAbout,
   wordsBeside,
@@ -54,7 +55,7 @@ export function recognise(meant: Meant, look: { elements: Seen[]; beside: string
   const isNews = !label.startsWith("<") || look.elements.some((it) => it.label === label);
   if (label && !isSame && isNews && !says(label, names)) throw refuse(`is now ${JSON.stringify(nameOf(seen.element))}`);
   if (found) return found;
-  const words = seen.rows.length > 0 ? wordsBeside(seen, now) : wordsAbout(seen, now);
+  const words = seen.rows.length > 0 ? wordsBeside([seen.element], textsAround(seen, now), now) : wordsAbout(seen, now);
   throw refuse(`now stands beside ${JSON.stringify(words.slice(0, MOST_TOLD))}`);
 }
 

@@ -33,6 +33,7 @@ export interface Row {
 
 const NO_ROWS = `${CELLS}, table, tbody, ul, ol`;
 const ITEMS = `li, [role=listitem], ${ROWS}`;
+const BUTTONS = "button, [role=button], [type=button]";
 const HEADINGS = "h1, h2, h3, h4, h5, h6, [role=heading]";
 /** Of minutes, visitors or pieces: "5 min ago", "3分钟前". */
 const COUNT = /(?<![^\s(])\d\d?(?=\s+\p{L})|(?<!\d)\d\d?(?=\p{Script=Han})/gu;
@@ -176,23 +177,25 @@ export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
   });
 }
 
-const textsAround = (seen: Seen, reading: PageReading) => {
+export function textsAround(seen: Seen, reading: PageReading): Set<ReadText> {
   const row = rowOf(seen);
   const texts = [...(row ? textsOf(row.box, reading) : []), ...marksOf(seen, reading).flat()];
   return new Set([...texts, ...seen.titles.flatMap((it) => textsIn(it, reading))]);
-};
+}
 
-/** For the user and the model: the row, or the headings, and what else is given, apart from the control itself. */
-export function wordsBeside(seen: Seen, reading: PageReading, more: Element[] = [], first: Element[] = []): string {
-  const own = new Set(textsIn(seen.element, reading));
-  const textsInAll = (parts: Element[]) => parts.flatMap((it) => textsIn(it, reading));
+/** For the user and the model: what is said about a control, apart from itself. */
+export function wordsBeside(itself: Element[], about: Iterable<ReadText>, reading: PageReading): string {
+  const own = new Set(itself.flatMap((it) => textsIn(it, reading)));
   // As many tooltips, which repeat what stands there. An empty field's hint says nothing of what it is about.
   const isSaidAgain = (it: ReadText) => {
     const inside = isElement(it.source) ? textsIn(it.source, reading) : [];
     return wordsOf(inside.slice(inside.indexOf(it) + 1)).includes(it.text);
   };
-  const told = new Set([...textsInAll(first), ...textsAround(seen, reading), ...textsInAll(more)]);
-  return wordsOf([...told].filter((it) => !own.has(it) && it.kind !== "placeholder" && !isSaidAgain(it)));
+  const told = [...new Set(about)].filter((it) => !own.has(it) && it.kind !== "placeholder" && !isSaidAgain(it));
+  // Over the answer to a customer may stand all the buttons of an editor.
+  const isOnButton = ({ source }: ReadText) =>
+    closestShown(isElement(source) ? source : parentOf(source), BUTTONS) !== null;
+  return wordsOf([...told.filter((it) => !isOnButton(it)), ...told.filter(isOnButton)]);
 }
 
 /** By which it may be named: its row or, without one, also all that stands under the same heading or in the same dialog. */
