@@ -81,7 +81,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const likes = [isThere ? seen : [], others.flatMap((it) => seenLike(seen, it, now))].flat();
   const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
   const named = likes.filter((it) => isNamed(it, now));
-  const kin = all.filter((it) => it.kind === seen.kind && !it.dialog === !seen.dialog);
+  const kin = all.filter((it) => it.kind === seen.kind);
   // A customer may have two orders, of which one has left the list.
   const namedThen = kin.filter((it) => isNamed(it, before));
   const isNameEnough = names.length > 0 && named.length === 1 && namedThen.length <= 1;

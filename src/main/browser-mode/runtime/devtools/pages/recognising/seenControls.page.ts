@@ -14,8 +14,6 @@ export interface Seen {
   kind: string;
   /** The boxes around it that stand among others like them, from the inside: an item, its order, the list of open ones. */
   rows: Row[];
-  /** Its buttons are none of those behind it. */
-  dialog: Element | null;
   /** What stands between rows, such as an order's number above its items. Of the only one of its name, also the headings. */
   titles: Element[];
 }
@@ -42,32 +40,25 @@ export const seenIn =
   (reading: PageReading) =>
   (element: Element): Seen => {
     const path = [element, ...ancestorsOf(element)];
-    const dialog = closestShown(element, OVERLAY);
     const kind = kindOf(element);
     const holders = element.matches(INTERACTIVE) ? holdersOf(kind, reading) : undefined;
     const rows: Row[] = [];
     let inner = element;
     for (const [height, box] of path.entries()) {
-      if (box === dialog) break;
       const list = parentOf(box);
       if (!list || box.matches(NO_ROWS) || textsOf(box, reading).length <= textsOf(inner, reading).length) continue;
       const like = partsOf(list).filter((it) => isLike(it, box));
       const others = like.filter((it) => it !== box);
-      const row = {
-        box,
-        list,
-        place: like.indexOf(box) + 1,
-        height,
-        isShared: others.some((it) => !holders || holders.has(it)),
-      };
-      // Further out than the card around it, a page only lays out its parts.
-      const isCard =
-        rows.length < 2 && !rows.some((it) => it.isShared) && others.some((it) => buildOf(it) === buildOf(box));
-      if (!row.isShared && !box.matches(ITEMS) && !isCard) continue;
-      rows.push(row);
-      inner = box;
+      const isShared = others.some((it) => !holders || holders.has(it));
+      // Further out than the row with such a control, a page only lays out its parts.
+      const isCard = !rows.some((it) => it.isShared) && others.some((it) => buildOf(it) === buildOf(box));
+      if (isShared || isCard || box.matches(ITEMS)) {
+        rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
+        inner = box;
+      }
+      if (box.matches(OVERLAY)) break;
     }
-    return { element, label: labelOf(element), kind, rows, dialog, titles: titlesOf(element, rows, dialog, reading) };
+    return { element, label: labelOf(element), kind, rows, titles: titlesOf(element, rows, reading) };
   };
 
 /** Another one of that name, if it stands in a row like that. */
@@ -77,18 +68,16 @@ export function seenLike(seen: Seen, element: Element, reading: PageReading): Se
     const [box, list] = path.slice(row.height);
     return box?.localName === row.box.localName && list ? { ...row, box, list } : [];
   });
-  const dialog = closestShown(element, OVERLAY);
-  if (rows.length < seen.rows.length || !dialog !== !seen.dialog) return [];
-  return [{ ...seen, element, rows, dialog, titles: titlesOf(element, rows, dialog, reading) }];
+  return rows.length < seen.rows.length ? [] : [{ ...seen, element, rows, titles: titlesOf(element, rows, reading) }];
 }
 
 /** The one that has such a control, or else the innermost. */
 export const rowOf = ({ rows }: Seen) => rows.find((it) => it.isShared) ?? rows[0];
 
-/** Some pages count their rows in these names, too. */
+/** Some pages count their rows in these names, too. A dialog's buttons are none of those behind it. */
 export function kindOf(it: Element): string {
   const name = labelOf(it) || labelTextOf(it);
-  return name.replace(/\b\d\d?\b/, "") || name || roleOf(it);
+  return `${closestShown(it, OVERLAY)?.localName} ${name.replace(/\b\d\d?\b/, "") || name || roleOf(it)}`;
 }
 
 /** What is around the controls of that kind. */
@@ -111,7 +100,7 @@ const buildOf = (it: Element) =>
     .flatMap((part) => (part.matches(INTERACTIVE) ? [] : part.localName))
     .join();
 
-function titlesOf(element: Element, rows: Row[], dialog: Element | null, reading: PageReading): Element[] {
+function titlesOf(element: Element, rows: Row[], reading: PageReading): Element[] {
   const { spans } = reading;
   const between = rows.flatMap(({ box, list }) => {
     const { titles } = listIn(reading, list);
@@ -121,6 +110,7 @@ function titlesOf(element: Element, rows: Row[], dialog: Element | null, reading
   });
   if (rows.some((it) => it.isShared)) return between;
   // A question is about all that it says.
+  const dialog = closestShown(element, OVERLAY);
   const question = dialog?.querySelector("input, select, textarea") === null ? [dialog] : [];
   return [...between, ...headingsAbove(element, reading), ...question];
 }
