@@ -147,7 +147,8 @@ const TOOLS = [
   }),
   browserTool({
     tool: BROWSER_TOOLS.SCROLL,
-    description: "Scrolls by one screen, or brings an element into view.",
+    description:
+      "Scrolls by one screen, or brings an element into view and the pointer onto it: many rows only then show all that can be done with them.",
     // No distance: each could stand for a letter, and so tell a page what the agent has read.
     args: { direction: z.enum(["down", "up"]).default("down"), elementIndex: elementIndex.optional() },
     present: (moved) => ({ data: moved === false ? { moved } : {} }),

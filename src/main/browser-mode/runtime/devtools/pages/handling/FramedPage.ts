@@ -108,7 +108,11 @@ export class FramedPage {
 
   /** The tooltip of what was pressed last, such as one of Bootstrap's, may lie over the button beside it until the pointer goes. */
   private leavePoint(): Promise<unknown> {
-    return this.connection.send("Input.dispatchMouseEvent", { type: "mouseMoved", ...OUTSIDE }, this.sessionId);
+    return this.movePointer(OUTSIDE);
+  }
+
+  private movePointer(point: Point): Promise<unknown> {
+    return this.connection.send("Input.dispatchMouseEvent", { type: "mouseMoved", ...point }, this.sessionId);
   }
 
   /** In the frame that lies there, if one does. A point of a picture is still to be compared with that, but in no frame. */
@@ -149,8 +153,13 @@ export class FramedPage {
     return (await this.at(index, (page) => this.evaluate(page, isThere))) === true;
   }
 
+  /** With the pointer: many a row shows only then what can be done with it. */
   async scrollTo(index: number): Promise<void> {
-    await this.at(index, (page) => this.evaluate(page, pageActionScript("scrollToElement", index)));
+    await this.at(index, async (page) => {
+      const aim = readRecord(PointAnswer, await this.evaluate(page, pageActionScript("scrollToElement", index)));
+      const point = aim && (page.toPage ? await page.toPage(aim) : aim);
+      if (point) await this.movePointer(point);
+    });
   }
 
   /** Gives whether anything has moved. */

@@ -529,3 +529,38 @@ test("whoever goes on after the agent isn't kept in a text that it has written a
   await write("B");
   expect(await evaluate("[own.textContent, next.value]")).toEqual(["HelloA", "B"]);
 });
+
+/** A choice that searches a moment after the last letter, and keeps only what is chosen. */
+const choice = (
+  wait: number,
+) => `<input role="combobox" aria-expanded="true" aria-activedescendant="first" aria-label="Customer">
+  <div role="listbox"></div><p><button onclick="did.push(field.value)">Save</button></p><script>
+  did = [];
+  const [field, list] = [document.querySelector("input"), document.querySelector("div")];
+  const draw = () => (list.innerHTML = ["Tom Becker", "Hana Sato"].filter((it) => it.includes(field.value))
+    .map((it, place) => "<div role=option" + (place ? "" : " id=first") + ">" + it + "</div>").join("") || list.innerHTML);
+  field.oninput = () => setTimeout(draw, ${wait});
+  field.onkeydown = ({ key }) => key === "Enter" && did.push(first.textContent);
+  document.addEventListener("click", ({ target }) => target === field || (field.value = ""));
+  draw();
+</script>`;
+
+test("Enter takes what was typed into a choice, once its list has come, and nothing else", async () => {
+  const { ask, evaluate } = await onForm(choice(300));
+  await ask("browser_snapshot");
+  expect(await ask("browser_type", { elementIndex: 0, text: "Hana", submit: true })).toEqual({ value: "Hana" });
+  const another = await ask("browser_type", { elementIndex: 0, text: "Mia", submit: true });
+  expect(another).toMatchObject({ notSubmitted: expect.stringContaining("Hana Sato") });
+  expect(await evaluate("did")).toEqual(["Hana Sato"]);
+});
+
+test("what is only typed into a choice is told before it is sent, but not twice", async () => {
+  const { ask, evaluate } = await onForm(choice(0));
+  const { elements } = Object(await ask("browser_snapshot"));
+  const save = { elementIndex: elements.length - 1 };
+  await ask("browser_type", { elementIndex: 0, text: "Hana" });
+  await expect(ask("browser_click", save)).rejects.toThrow("may keep only what is chosen");
+  expect(await evaluate("did")).toEqual([]);
+  await ask("browser_click", save);
+  expect(await evaluate("did.length")).toBe(1);
+});

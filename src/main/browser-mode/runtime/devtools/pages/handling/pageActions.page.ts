@@ -1,5 +1,5 @@
 import { CAPTURING_ATTRIBUTE, PAGE_ID_ATTRIBUTE } from "@korvane/protocol";
-import { aimAt, innermostAt } from "../reading/aiming.page.ts";
+import { aimAt, freePointOf, innermostAt } from "../reading/aiming.page.ts";
 import { hasSize, OPENS_LIST } from "../reading/controlsOnPage.page.ts";
 import cornerOf from "../reading/cornerOf.page.ts";
 import { selectLetters } from "../reading/editorLines.page.ts";
@@ -192,7 +192,9 @@ export default {
 
   // Instant even where the page asks for smooth scrolling: the next snapshot must not measure a moving page.
   scrollToElement(index) {
-    LastLook.latest?.seen(index)?.element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    const element = LastLook.latest?.seen(index)?.element;
+    element?.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    return element && freePointOf(element);
   },
 
   scrollWindow(deltaX, deltaY) {

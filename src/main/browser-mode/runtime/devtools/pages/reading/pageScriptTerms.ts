@@ -79,7 +79,8 @@ export interface PageActions {
   readPreparedField(expected: string): Promise<FieldContent>;
   /** Gives how many pixels of the screen one of the page's takes. */
   markCapturing(isCapturing: boolean, isWholePage: boolean): number;
-  scrollToElement(index: number): void;
+  /** Gives where the pointer reaches it, if anywhere. */
+  scrollToElement(index: number): Point | undefined;
   scrollWindow(deltaX: number, deltaY: number): void;
   /** Whether anything has moved. Nothing, when a frame in the middle may. */
   scrollByScreen(direction: 1 | -1): boolean | undefined;

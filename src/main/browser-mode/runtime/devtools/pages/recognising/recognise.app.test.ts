@@ -1015,3 +1015,44 @@ test("a control is still the same one when its tooltip takes the title over, or 
   for (const elementIndex of [0, 2, 3]) await ask("browser_click", { elementIndex });
   expect(await evaluate("did")).toEqual(["Save", "DeleteTom", "Date"]);
 });
+
+test.each([
+  ["its question", `<div role="tooltip">Delete <b id="it">#17</b>? <button>Yes</button></div>`],
+  [
+    "its picture, a class of its own",
+    `<p>Order <button id="it" class="btn bi-truck"></button></p><p>Order <button class="btn bi-x"></button></p>`,
+  ],
+])("a button isn't pressed once %s is another one", async (_, html) => {
+  const { ask, evaluate } = await onForm(
+    `<style>button { min-width: 20px }</style><script>did = 0; onclick = () => did++</script>${html}`,
+  );
+  await ask("browser_snapshot");
+  await evaluate("it.className ? (it.className = 'btn bi-x') : (it.textContent = '#18')");
+  await expect(ask("browser_click", { elementIndex: 0 })).rejects.toThrow("nothing was done");
+  expect(await evaluate("did")).toBe(0);
+});
+
+test("a dialog's button is told with the row in which that was opened, and with what the page's title says", async () => {
+  const row = (who: string) => `<tr><td>${who}<td><button onclick="sure.showModal()">Delete</button>`;
+  const { ask } =
+    await onForm(`<title>Edit order #17 ‹ Shop</title><h1>Edit order</h1><table>${row("Mia")}${row("Tom")}</table>
+    <dialog id="sure">Delete 1 line? <button>Yes</button></dialog>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 1 });
+  await ask("browser_snapshot");
+  const { beside } = Object(await ask("browser_snapshot", { elementIndex: 0, isPress: true }));
+  expect(beside).toBe("Edit order #17 ‹ Shop Tom Delete 1 line?");
+});
+
+test("what a row offers only under the pointer is there once the agent has gone to that row", async () => {
+  const row = (who: string) =>
+    `<tr><td><a href="/${who}">${who}</a><p><button onclick="did.push('${who}')">Trash</button></p>`;
+  const { ask, evaluate } = await onForm(`<style>p { position: relative; left: -9999em } tr:hover p { left: 0 }</style>
+    <table>${row("Mia")}${row("Tom")}</table><script>did = []</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_scroll", { elementIndex: 1 });
+  const { elements } = Object(await ask("browser_snapshot"));
+  const elementIndex = elements.findIndex(({ name }: { name: string }) => name === "Trash");
+  await ask("browser_click", { elementIndex });
+  expect(await evaluate("did")).toEqual(["Tom"]);
+});
