@@ -98,7 +98,7 @@ export class NativeCdpBrowser {
     this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode, options.extensionRuntime);
     connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
-    this.awakePages = new AwakePages(connection);
+    this.awakePages = new AwakePages(connection, this.dialogs);
     this.openingPages = new OpeningPages(connection);
     this.requests = new PageRequests(connection, this.openingPages);
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {

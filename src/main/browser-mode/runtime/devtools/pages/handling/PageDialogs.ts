@@ -15,6 +15,8 @@ export interface PageDialog {
 }
 
 export interface DialogWatch {
+  /** Lasts as long as the page. */
+  readonly sessionId: string;
   /** While it is open the page answers no command, or takes no click. */
   open: PageDialog | undefined;
   readonly openings: ListenerSet<[PageDialog]>;
@@ -100,6 +102,7 @@ export class PageDialogs {
     const interceptFiles = (enabled: boolean) =>
       connection.send("Page.setInterceptFileChooserDialog", { enabled, cancel: true }, sessionId).catch(() => {});
     const watch: DialogWatch = {
+      sessionId,
       open: undefined,
       openings: new ListenerSet(),
       async dismiss() {
