@@ -94,7 +94,6 @@ export class NativeCdpBrowser {
     private readonly options: NativeCdpBrowserOptions,
   ) {
     this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode, options.extensionRuntime);
-    connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
     this.awakePages = new AwakePages(connection, this.dialogs);
     this.openingPages = new OpeningPages(connection);
