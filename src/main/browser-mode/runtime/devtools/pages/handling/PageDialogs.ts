@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { openRecord, z } from "@korvane/protocol";
+import { z } from "@korvane/protocol";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
 import { fieldsOf, readRecord, readRecords } from "../../connection/cdpFields.ts";
@@ -26,11 +26,7 @@ export interface DialogWatch {
   refuseFiles<Result>(work: () => Promise<Result>): Promise<Result>;
 }
 
-const RelatedPage = openRecord({
-  ...PageTarget.shape,
-  openerId: z.string().optional(),
-  canAccessOpener: z.boolean().optional(),
-});
+const RelatedPage = PageTarget.extend({ canAccessOpener: z.boolean().optional() });
 
 /** A page may be slow to print what it was asked for. */
 const PRINT_DELAY_MS = 3000;
