@@ -412,14 +412,11 @@ export class NativeCdpBrowser {
 
   /** Supplies every worker that our extension starts, until the returned function is called or the browser is gone. */
   watchPluginAutofillWorker(provideBootstrap: BootstrapProvider): () => void {
-    if (this.isDisconnected()) return () => {};
     const watch = new PluginAutofillWorkerWatch(this.connection, provideBootstrap);
-    const stopWatchingConnection = this.onDisconnected(() => watch.dispose());
+    const dispose = () => watch.dispose();
+    this.onDisconnected(dispose);
     watch.start();
-    return () => {
-      stopWatchingConnection();
-      watch.dispose();
-    };
+    return dispose;
   }
 
   syncExtensionErrorReportIdentity(update: ErrorReportIdentityUpdate): Promise<void> {
