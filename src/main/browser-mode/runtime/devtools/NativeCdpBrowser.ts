@@ -415,7 +415,6 @@ export class NativeCdpBrowser {
     const watch = new PluginAutofillWorkerWatch(this.connection, provideBootstrap);
     const dispose = () => watch.dispose();
     this.onDisconnected(dispose);
-    watch.start();
     return dispose;
   }
 
