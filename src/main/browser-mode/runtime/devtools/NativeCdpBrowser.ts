@@ -182,12 +182,9 @@ export class NativeCdpBrowser {
   /** Brings the page back in which the person is, when the agent's has just opened another over it. */
   async uncover(pageId: string, opened: string): Promise<void> {
     // The browser answers once what opens has its window. One of its own covers nothing.
-    const [window, other] = await Promise.all([pageId, opened].map((id) => this.windowOf(id)));
-    if (window === other) await this.activatePage(pageId);
-  }
-
-  private async windowOf(pageId: string): Promise<unknown> {
-    return (await this.connection.send("Browser.getWindowForTarget", { targetId: pageId })).windowId;
+    const findWindow = (targetId: string) => this.connection.send("Browser.getWindowForTarget", { targetId });
+    const [window, other] = await Promise.all([findWindow(pageId), findWindow(opened)]);
+    if (window.windowId === other.windowId) await this.activatePage(pageId);
   }
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
