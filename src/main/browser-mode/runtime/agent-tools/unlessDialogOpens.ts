@@ -30,16 +30,14 @@ export async function unlessDialogOpens<Result>(
   };
   if (watch.open) throw failure(watch.open);
   let stopListening = () => {};
-  const opened = new Promise<{ dialog: PageDialog }>((resolve) => {
+  const opened = new Promise<never>((_resolve, reject) => {
     stopListening = watch.openings.add((dialog) => {
       if (act) act.isHeldUp = true;
-      resolve({ dialog });
+      reject(failure(dialog, act));
     });
   });
   try {
-    const first = await Promise.race([opened, Promise.resolve(work()).then((result) => ({ result }))]);
-    if ("result" in first) return first.result;
-    throw failure(first.dialog, act);
+    return await Promise.race([opened, work()]);
   } finally {
     stopListening();
   }

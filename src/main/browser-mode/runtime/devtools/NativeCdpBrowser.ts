@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import {
   anyFields,
   type DoneInPage,
@@ -66,7 +65,6 @@ const AFTER_CHECK = `new Promise(function look(resolve) {
 const SCREENSHOT_QUALITY = 75;
 const SCREENSHOT_TIMEOUT_MS = 20_000;
 const SIDE_PANEL_MS = 3000;
-const SIZE_PAUSE_MS = 50;
 
 /**
  * The handle on one running browser, for as long as its connection lives. Each page operation has a session of its
@@ -77,7 +75,7 @@ export class NativeCdpBrowser {
   readonly awakePages: AwakePages;
   readonly requests: PageRequests;
   /** A click beside the panel that slides open could miss, so it waits for this. */
-  sidePanelStands: Promise<void> = Promise.resolve();
+  sidePanelStands: Promise<unknown> = Promise.resolve();
   private readonly openingPages: OpeningPages;
   private readonly identityWriter: ExtensionIdentityWriter;
   /** The pages' ids in the order they opened. */
@@ -96,9 +94,8 @@ export class NativeCdpBrowser {
     private readonly options: NativeCdpBrowserOptions,
   ) {
     this.identityWriter = new ExtensionIdentityWriter(connection, options.logBrowserMode, options.extensionRuntime);
-    connection.onClose(() => this.identityWriter.dispose());
     this.dialogs = new PageDialogs(connection);
-    this.awakePages = new AwakePages(connection);
+    this.awakePages = new AwakePages(connection, this.dialogs);
     this.openingPages = new OpeningPages(connection);
     this.requests = new PageRequests(connection, this.openingPages);
     connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
@@ -185,12 +182,9 @@ export class NativeCdpBrowser {
   /** Brings the page back in which the person is, when the agent's has just opened another over it. */
   async uncover(pageId: string, opened: string): Promise<void> {
     // The browser answers once what opens has its window. One of its own covers nothing.
-    const [window, other] = await Promise.all([pageId, opened].map((id) => this.windowOf(id)));
-    if (window === other) await this.activatePage(pageId);
-  }
-
-  private async windowOf(pageId: string): Promise<unknown> {
-    return (await this.connection.send("Browser.getWindowForTarget", { targetId: pageId })).windowId;
+    const findWindow = (targetId: string) => this.connection.send("Browser.getWindowForTarget", { targetId });
+    const [window, other] = await Promise.all([findWindow(pageId), findWindow(opened)]);
+    if (window.windowId === other.windowId) await this.activatePage(pageId);
   }
 
   /** Returns when the browser has accepted the new document, which may still be loading. Revives a crashed page. */
@@ -394,24 +388,11 @@ export class NativeCdpBrowser {
     return observeManagedExtensions(this.connection, extensionIds, options);
   }
 
-  /** Beside the page. */
+  /** Beside the page, which gets its new size once the panel has slid open. One that lies behind another gets it later. */
   async openSidePanel(pageId: string): Promise<void> {
-    const width = this.widthOf(pageId);
-    const opening = openSidePanel(this.connection);
-    this.sidePanelStands = Promise.all([width, opening])
-      .then(([before]) => this.untilResized(pageId, before))
-      .catch(() => {});
-    await opening;
-  }
-
-  /** The panel slides open, and the page gets its new size at the end. One that lies behind another gets it later. */
-  private async untilResized(pageId: string, width: unknown): Promise<void> {
-    const deadline = performance.now() + SIDE_PANEL_MS;
-    while (performance.now() < deadline && (await this.widthOf(pageId)) === width) await sleep(SIZE_PAUSE_MS);
-  }
-
-  private widthOf(pageId: string): Promise<unknown> {
-    return this.evaluateQuietly(pageId, "innerWidth");
+    const resized = "new Promise((done) => addEventListener('resize', done, { once: true }))";
+    this.sidePanelStands = this.evaluateQuietly(pageId, resized, { timeoutMs: SIDE_PANEL_MS }).catch(() => {});
+    await openSidePanel(this.connection);
   }
 
   bootstrapPluginAutofill(bootstrap: PluginAutofillBootstrap | null): Promise<boolean> {
@@ -428,14 +409,10 @@ export class NativeCdpBrowser {
 
   /** Supplies every worker that our extension starts, until the returned function is called or the browser is gone. */
   watchPluginAutofillWorker(provideBootstrap: BootstrapProvider): () => void {
-    if (this.isDisconnected()) return () => {};
     const watch = new PluginAutofillWorkerWatch(this.connection, provideBootstrap);
-    const stopWatchingConnection = this.onDisconnected(() => watch.dispose());
-    watch.start();
-    return () => {
-      stopWatchingConnection();
-      watch.dispose();
-    };
+    const dispose = () => watch.dispose();
+    this.onDisconnected(dispose);
+    return dispose;
   }
 
   syncExtensionErrorReportIdentity(update: ErrorReportIdentityUpdate): Promise<void> {

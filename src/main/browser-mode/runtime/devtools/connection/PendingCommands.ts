@@ -8,18 +8,15 @@ export interface PendingCommand {
   reject(error: unknown): void;
 }
 
-/** The commands that wait for their answer, found by id and by session without a search. */
+/** The commands that wait for their answer, found by id without a search. */
 export class PendingCommands {
   private readonly byId = new Map<number, { command: PendingCommand; timer: NodeJS.Timeout }>();
-  private readonly idsBySession = new Map<string | undefined, Set<number>>();
 
   add(id: number, command: PendingCommand, timeoutMs: number): void {
     const timer = setTimeout(() => {
       this.take(id)?.reject(new CdpError("CDP_COMMAND_TIMEOUT", `CDP command timed out: ${command.method}`));
     }, timeoutMs);
     this.byId.set(id, { command, timer });
-    const ids = this.idsBySession.get(command.sessionId) ?? new Set();
-    this.idsBySession.set(command.sessionId, ids.add(id));
   }
 
   /** Whoever takes a command settles it. Nothing when it no longer waits. */
@@ -29,19 +26,15 @@ export class PendingCommands {
     const { command, timer } = entry;
     clearTimeout(timer);
     this.byId.delete(id);
-    const ids = this.idsBySession.get(command.sessionId);
-    ids?.delete(id);
-    if (ids?.size === 0) this.idsBySession.delete(command.sessionId);
     return command;
   }
 
   /** The browser never answers what a session was working on when it ended or its page crashed. */
   rejectSession(sessionId: string, reason: "detached" | "crashed"): void {
-    for (const id of this.idsBySession.get(sessionId) ?? []) {
-      const command = this.take(id);
-      command?.reject(
-        new CdpError("CDP_TARGET_CLOSED", `CDP target closed (${reason}) before it answered: ${command.method}`),
-      );
+    for (const [id, { command }] of this.byId) {
+      if (command.sessionId !== sessionId) continue;
+      const message = `CDP target closed (${reason}) before it answered: ${command.method}`;
+      this.take(id)?.reject(new CdpError("CDP_TARGET_CLOSED", message));
     }
   }
 

@@ -24,7 +24,7 @@ const LATE_ANSWERS = 10;
  */
 export class ExtensionIdentityWriter {
   private latest: ErrorReportIdentityUpdate = { generation: 0, identity: null };
-  private stopDiscovery: (() => void) | undefined;
+  private isFollowingWorkers = false;
 
   constructor(
     private readonly connection: CdpConnection,
@@ -42,13 +42,10 @@ export class ExtensionIdentityWriter {
     });
   }
 
-  dispose(): void {
-    this.stopDiscovery?.();
-  }
-
   private async ensureDiscovery(): Promise<void> {
-    if (this.stopDiscovery) return;
-    this.stopDiscovery = this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
+    if (this.isFollowingWorkers) return;
+    this.isFollowingWorkers = true;
+    this.connection.onEvent("Target.targetCreated", ({ targetInfo }) => {
       if (isBrowserExtensionWorker(targetInfo)) void this.write(targetInfo.targetId);
     });
     await this.connection.send("Target.setDiscoverTargets", { discover: true });
@@ -76,14 +73,10 @@ export class ExtensionIdentityWriter {
       await work();
     } catch (error) {
       const isLate = browserModeErrorCode(error) === "CDP_COMMAND_TIMEOUT" && lateAnswers < LATE_ANSWERS;
-      if (isLate) await this.insist(work, lateAnswers + 1);
-      else this.logFailure(error);
+      if (isLate) return this.insist(work, lateAnswers + 1);
+      if (isCdpConnectionClosed(error) && this.connection.isClosed()) return;
+      const details = { error: errorMessage(error), ...summarizeError(error) };
+      this.logBrowserMode("warn", "[native-cdp] failed to sync extension identity", details);
     }
-  }
-
-  private logFailure(error: unknown): void {
-    if (isCdpConnectionClosed(error) && this.connection.isClosed()) return;
-    const details = { error: errorMessage(error), ...summarizeError(error) };
-    this.logBrowserMode("warn", "[native-cdp] failed to sync extension identity", details);
   }
 }

@@ -40,9 +40,6 @@ export class PluginAutofillWorkerWatch {
         void this.requestRun();
       },
     });
-  }
-
-  start(): void {
     // Should the listing fail, the worker's next start is still seen.
     this.discovery.start().catch(() => {});
   }

@@ -1,8 +1,7 @@
 import type { ErrorReportIdentityUpdate } from "#shared/auth/sessionRecords.ts";
+import type { NativeCdpBrowser } from "../NativeCdpBrowser.ts";
 
-interface IdentityReceiver {
-  syncExtensionErrorReportIdentity(update: ErrorReportIdentityUpdate): Promise<void>;
-}
+type IdentityReceiver = Pick<NativeCdpBrowser, "syncExtensionErrorReportIdentity">;
 
 /** Keeps the extension of every connected browser on the latest identity. One browser's failure holds up no other. */
 export function createExtensionErrorReportIdentitySync() {

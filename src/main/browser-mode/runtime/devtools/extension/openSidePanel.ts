@@ -7,7 +7,6 @@ import { scriptCall } from "../connection/scriptCall.ts";
 import { closePageTarget } from "../targets/closePageTarget.ts";
 import { withBarePageSession } from "../targets/sessions.ts";
 import openSidePanelHere from "./openSidePanel.page.ts?script";
-import pageInFront from "./pageInFront.page.ts?script";
 
 /**
  * Opens our extension's panel. Only a user gesture may do that: it is made in an unseen page of the extension, where
@@ -22,12 +21,10 @@ export async function openSidePanel(connection: CdpConnection): Promise<void> {
       const url = `${KORVANE_BROWSER_EXTENSION_ORIGIN}/manifest.json`;
       const { errorText } = await connection.send("Page.navigate", { url }, sessionId);
       if (errorText) throw new CdpError("NAVIGATE_FAILED", String(errorText));
-      const run = (script: string) =>
-        evaluateInSession(connection, sessionId, { expression: scriptCall(script), userGesture: true });
-      await run(openSidePanelHere);
-      // The panel has taken the keys, even from an address bar that still looks as if it had them.
-      const pageId = await run(pageInFront);
+      const script = { expression: scriptCall(openSidePanelHere), userGesture: true };
+      const pageId = await evaluateInSession(connection, sessionId, script);
       if (typeof pageId !== "string") return;
+      // The panel has taken the keys, even from an address bar that still looks as if it had them.
       const focus = (pageSession: string) => connection.send("Page.bringToFront", {}, pageSession);
       // A page that is busy, or shows a message, can't answer.
       await withBarePageSession(connection, pageId, focus).catch(() => {});

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { clamp } from "es-toolkit";
 import type { CdpConnection, CdpSender } from "../connection/CdpConnection.ts";
 import { type CdpFields, fieldsOf } from "../connection/cdpFields.ts";
@@ -29,14 +30,10 @@ export class DocumentOperation implements CdpSender {
     body: (operation: DocumentOperation) => Promise<Result>,
   ): Promise<Result | null> {
     let isOver = false;
-    let timer: NodeJS.Timeout | undefined;
-    const timeUp = new Promise<null>((resolve) => {
-      timer = setTimeout(resolve, budgetMs, null);
-    });
     const operation = new DocumentOperation(connection, Date.now() + budgetMs, () => !isOver && isCurrent());
+    const timeUp = pause(budgetMs, null, { ref: false });
     const result = await Promise.race([body(operation).catch(() => null), timeUp]);
     isOver = true;
-    clearTimeout(timer);
     return result;
   }
 

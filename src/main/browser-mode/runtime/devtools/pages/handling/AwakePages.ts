@@ -1,11 +1,10 @@
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
-import { acquirePageSession, releasePageSession } from "../../targets/sessions.ts";
+import type { PageDialogs } from "./PageDialogs.ts";
 
 /** As long as the agent waits for one call. */
 const AWAKE_MS = 120_000;
 
 interface AwakePage {
-  sessionId: Promise<string>;
   timer?: NodeJS.Timeout;
   isInFront?: boolean;
 }
@@ -15,43 +14,28 @@ interface AwakePage {
  * as if each were in front and had the keyboard, until two minutes after their last use.
  */
 export class AwakePages {
-  private readonly byPage = new Map<string, AwakePage>();
+  /** By the session that keeps it so, which is that of its dialogs. */
+  private readonly bySession = new Map<string, AwakePage>();
 
-  constructor(private readonly connection: CdpConnection) {}
+  constructor(
+    private readonly connection: CdpConnection,
+    private readonly dialogs: PageDialogs,
+  ) {}
 
   /** One that is in front is awake by itself, and tells whether it has the keyboard. */
   async wake(pageId: string, isInFront = false): Promise<void> {
-    const page = this.byPage.get(pageId) ?? { sessionId: this.begin(pageId) };
-    this.byPage.set(pageId, page);
+    const { sessionId } = await this.dialogs.watch(pageId);
+    const page = this.bySession.get(sessionId) ?? {};
+    this.bySession.set(sessionId, page);
     clearTimeout(page.timer);
-    page.timer = setTimeout(() => void this.letSleep(pageId), AWAKE_MS).unref();
-    const sessionId = await page.sessionId;
+    page.timer = setTimeout(() => void this.letSleep(sessionId), AWAKE_MS).unref();
     if (page.isInFront !== isInFront) await this.emulateFocus(sessionId, !isInFront);
     page.isInFront = isInFront;
   }
 
-  private async begin(pageId: string): Promise<string> {
-    try {
-      const sessionId = await acquirePageSession(this.connection, pageId);
-      const forget = this.connection.onEvent("Target.detachedFromTarget", (detached) => {
-        if (detached.sessionId !== sessionId) return;
-        forget();
-        clearTimeout(this.byPage.get(pageId)?.timer);
-        this.byPage.delete(pageId);
-      });
-      return sessionId;
-    } catch (error) {
-      this.byPage.delete(pageId);
-      throw error;
-    }
-  }
-
-  private async letSleep(pageId: string): Promise<void> {
-    const sessionId = await this.byPage.get(pageId)?.sessionId;
-    this.byPage.delete(pageId);
-    if (!sessionId || this.connection.isClosed()) return;
+  private async letSleep(sessionId: string): Promise<void> {
+    this.bySession.delete(sessionId);
     await this.emulateFocus(sessionId, false);
-    await releasePageSession(this.connection, pageId, sessionId);
   }
 
   /** A page that has crashed or is held up answers late or never, which is no reason to keep the caller. */

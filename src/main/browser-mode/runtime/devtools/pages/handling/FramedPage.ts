@@ -1,4 +1,4 @@
-import type { DoneInPage, PageSnapshot, SeenThing } from "@korvane/protocol";
+import { type DoneInPage, NUMBERS_OF_PAGE, type PageSnapshot, type SeenThing } from "@korvane/protocol";
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
 import { CdpError } from "../../connection/CdpError.ts";
 import { fieldsOf, readRecord } from "../../connection/cdpFields.ts";
@@ -14,7 +14,7 @@ import {
   SeenThingAnswer,
   TextAnswer,
 } from "../reading/pageAnswers.ts";
-import { FRAMES, NUMBERS_OF_PAGE, type PageActions, UNREAD } from "../reading/pageScriptTerms.ts";
+import { FRAMES, type PageActions, UNREAD } from "../reading/pageScriptTerms.ts";
 import { OUTSIDE, type Press, sendClicksAtAim, typeInto } from "./inputEvents.ts";
 import { lookScript, onceThereIsContent, pageActionScript } from "./pageScripts.ts";
 

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { openRecord, z } from "@korvane/protocol";
+import { z } from "@korvane/protocol";
 import { ListenerSet } from "#shared/ListenerSet.ts";
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
 import { fieldsOf, readRecord, readRecords } from "../../connection/cdpFields.ts";
@@ -15,6 +15,8 @@ export interface PageDialog {
 }
 
 export interface DialogWatch {
+  /** Lasts as long as the page. */
+  readonly sessionId: string;
   /** While it is open the page answers no command, or takes no click. */
   open: PageDialog | undefined;
   readonly openings: ListenerSet<[PageDialog]>;
@@ -24,11 +26,7 @@ export interface DialogWatch {
   refuseFiles<Result>(work: () => Promise<Result>): Promise<Result>;
 }
 
-const RelatedPage = openRecord({
-  ...PageTarget.shape,
-  openerId: z.string().optional(),
-  canAccessOpener: z.boolean().optional(),
-});
+const RelatedPage = PageTarget.extend({ canAccessOpener: z.boolean().optional() });
 
 /** A page may be slow to print what it was asked for. */
 const PRINT_DELAY_MS = 3000;
@@ -100,6 +98,7 @@ export class PageDialogs {
     const interceptFiles = (enabled: boolean) =>
       connection.send("Page.setInterceptFileChooserDialog", { enabled, cancel: true }, sessionId).catch(() => {});
     const watch: DialogWatch = {
+      sessionId,
       open: undefined,
       openings: new ListenerSet(),
       async dismiss() {

@@ -1,8 +1,7 @@
 import type { ClickableElement, ElementState } from "@korvane/protocol";
 import { ROWS } from "#shared/cellsByRow.page.ts";
 import { closestShown, findAll, holds, isText } from "#shared/shownTree.page.ts";
-import { freePointOf, innermostAt, shownPartOf } from "../reading/aiming.page.ts";
-import { centreOf } from "../reading/centreOf.page.ts";
+import { centreOf, freePointOf, innermostAt, shownPartOf } from "../reading/aiming.page.ts";
 import {
   controlsOnPage,
   dialogInFront,

@@ -41,16 +41,10 @@ export async function installDownloadObserver(
     const event = readRecord(DownloadProgressEvent, params);
     if (event) observer.onProgress(event);
   });
-  const dispose = async () => {
+  // The browser sends these events only when asked. "default" leaves the profile's download folder in force.
+  await connection.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true });
+  return async () => {
     stopBegins();
     stopProgress();
   };
-  try {
-    // The browser sends these events only when asked. "default" leaves the profile's download folder in force.
-    await connection.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true });
-  } catch (error) {
-    await dispose();
-    throw error;
-  }
-  return dispose;
 }

@@ -1,6 +1,5 @@
 import { closestShown, holds } from "#shared/shownTree.page.ts";
-import { freePointOf, shownPartOf } from "../reading/aiming.page.ts";
-import { centreOf } from "../reading/centreOf.page.ts";
+import { centreOf, freePointOf, shownPartOf } from "../reading/aiming.page.ts";
 import { DIALOG, dialogInFront, isBehind } from "../reading/controlsOnPage.page.ts";
 import { isSameText, shownTextOf } from "../reading/fieldValues.page.ts";
 import { focusedElement, personHasTyped } from "../reading/whoTyped.page.ts";

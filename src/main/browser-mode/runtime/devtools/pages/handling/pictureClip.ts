@@ -1,4 +1,5 @@
 import { openRecord, z } from "@korvane/protocol";
+import { mapValues } from "es-toolkit";
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
 
 const Viewport = openRecord({
@@ -27,11 +28,5 @@ export async function pictureClip(
     : { x: view.pageX, y: view.pageY, width: view.clientWidth, height: view.clientHeight };
   // The browser wants them as the person has zoomed them.
   const { zoom = 1 } = view;
-  return {
-    x: area.x * zoom,
-    y: area.y * zoom,
-    width: area.width * zoom,
-    height: area.height * zoom,
-    scale: 1 / pixelRatio,
-  };
+  return { ...mapValues(area, (length) => length * zoom), scale: 1 / pixelRatio };
 }

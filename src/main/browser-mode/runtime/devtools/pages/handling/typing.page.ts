@@ -14,8 +14,6 @@ import delay from "./delay.page.ts";
 const SECOND_THOUGHTS_MS = 150;
 export const LOCKED = ":disabled, input[readonly], textarea[readonly]";
 
-type FormField = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
-
 /** Tells what is still to be typed there. */
 export function prepareField(field: Element, index: number, text: string): PreparedField {
   if (takesWholeValue(field)) {
@@ -52,7 +50,7 @@ export function hasFocus(field: Element | undefined, focused: EventTarget | null
   return focused === field || (field instanceof HTMLElement && field.isContentEditable && focused.contains(field));
 }
 
-function isFormField(element: Element | null): element is FormField {
+function isFormField(element: Element | null): element is HTMLElement {
   if (element instanceof HTMLInputElement) return !(element.type in ROLES_WITHOUT_TEXT) || takesWholeValue(element);
   return element instanceof HTMLTextAreaElement || element instanceof HTMLSelectElement;
 }

@@ -110,10 +110,7 @@ export async function createVirtualAuthenticator(
 }
 
 export function base64UrlToBase64(text: string): string {
-  return text
-    .replaceAll("-", "+")
-    .replaceAll("_", "/")
-    .padEnd(Math.ceil(text.length / 4) * 4, "=");
+  return Buffer.from(text, "base64url").toString("base64");
 }
 
 async function addAuthenticator(send: (method: string, params: CdpFields) => Promise<CdpFields>): Promise<string> {

@@ -1,6 +1,6 @@
 import { anyFields } from "@korvane/protocol";
 import type { CdpConnection } from "../../connection/CdpConnection.ts";
-import { fieldsOf, readRecords } from "../../connection/cdpFields.ts";
+import { type CdpFields, fieldsOf, readRecords } from "../../connection/cdpFields.ts";
 import { evaluateInSession } from "../../connection/evaluateInSession.ts";
 import { withPageSession } from "../../targets/sessions.ts";
 import { pageActionScript } from "./pageScripts.ts";
@@ -13,7 +13,7 @@ const HANDLES = "wheel boxes";
  */
 export async function noteWheelBoxes(connection: CdpConnection, pageId: string): Promise<void> {
   await withPageSession(connection, pageId, async (sessionId) => {
-    const send = (method: string, params: object) => connection.send(method, { ...params }, sessionId);
+    const send = (method: string, params: CdpFields) => connection.send(method, params, sessionId);
     const expression = pageActionScript("findCuttingBoxes");
     const boxes = await send("Runtime.evaluate", { expression, objectGroup: HANDLES });
     const { objectId } = fieldsOf(boxes.result);

@@ -1,5 +1,4 @@
 import { closestShown, holds } from "#shared/shownTree.page.ts";
-import { centreOf } from "./centreOf.page.ts";
 import { hasSize, partsOf } from "./controlsOnPage.page.ts";
 import type { Point } from "./pageAnswers.ts";
 import { refusal } from "./refusal.page.ts";
@@ -19,6 +18,10 @@ export function shownPartOf(element: Element): Element {
   };
   // Most show themselves, and looking for labels takes time.
   return isShown(element) ? element : (partsOf(element).find(isShown) ?? element);
+}
+
+export function centreOf({ left, top, width, height }: DOMRect): Point {
+  return { x: Math.round(left + width / 2), y: Math.round(top + height / 2) };
 }
 
 /** A point at which a click reaches the element. Fails where none does. */

@@ -11,7 +11,6 @@ import type {
 // What the main process and the scripts that it runs in store pages agree on.
 
 export const ELEMENT_INDEX_ATTRIBUTE = "data-bm-idx";
-export { NUMBERS_OF_PAGE } from "@korvane/protocol";
 /** A page within the page. */
 export const FRAME = "iframe, frame";
 /** The document has those of its last text under this name. */

@@ -1,6 +1,5 @@
 import { closestShown, parentOf } from "#shared/shownTree.page.ts";
-import { innermostAt, shownPartOf } from "./aiming.page.ts";
-import { centreOf } from "./centreOf.page.ts";
+import { centreOf, innermostAt, shownPartOf } from "./aiming.page.ts";
 import { controlsOnPage, dialogInFront, KEPT_FROM_USE, MODAL } from "./controlsOnPage.page.ts";
 import type { Screen } from "./pageAnswers.ts";
 import { focusedElement } from "./whoTyped.page.ts";

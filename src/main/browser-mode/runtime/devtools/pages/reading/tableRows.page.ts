@@ -20,7 +20,7 @@ export function tablesOf(reading: PageReading) {
 
   const cells = new Map<Element, Cell>();
   for (const [row, placed] of rows) {
-    const isLayout = holdsTable(row, reading);
+    const isLayout = [...row.querySelectorAll("table")].some((it) => reading.spans.has(it));
     for (const [column, cell] of placed.entries()) {
       if (cell && isInParts(row)) cells.set(cell, { row: partsOf.get(row), column: columnAt(leftOf(cell)) });
       // A page that is laid out by a table, or a title above its columns, keeps its lines.
@@ -32,10 +32,6 @@ export function tablesOf(reading: PageReading) {
   }
   return { cells, partsOf };
 }
-
-/** On show. */
-export const holdsTable = (row: Element, { spans }: PageReading) =>
-  [...row.querySelectorAll("table")].some((it) => spans.has(it));
 
 /** A row may go on in tables beside its own, as with columns that stay in place. Each part touches the next one. */
 export function partsOfRow(part: Element, reading: PageReading): Element[] {
