@@ -45,7 +45,7 @@ export function HomeComposer(props: HomeComposerProps) {
       canSend={editable && isAgentReady}
       beforeSend={model.beforeSend}
       onSend={(payload) => sendFromHome(payload, scope)}
-      fetchSkills={() => transport.getSkillList("")}
+      fetchSkills={() => transport.getSkillList()}
       onOpenFile={(path) => void openFilePreview({ path, openedBy: "chat" }).catch(showFileOpenFailure)}
       modelRef={model.selectedModelRef}
       modelDisplayName={model.selectedModelDisplayName}

@@ -45,7 +45,7 @@ function Home({ scope, scopeKey }: { scope: SessionScope | null; scopeKey: strin
   const [notice, setNotice] = useState<{ id: number; message: string } | null>(null);
   const [chosen, setChosen] = useLastingState<(Scenario & { isPasted?: boolean }) | null>("home-template", null);
   // Asked for while the form is open, so that the prompt needn't wait for it.
-  const skills = useSkillList(useChatTransport(), "", { enabled: chosen !== null });
+  const skills = useSkillList(useChatTransport(), { enabled: chosen !== null });
   // The composer takes keys before the cards are drawn.
   const showsGallery = useDeferredValue(true, false);
   const { isDragging, dropProps } = useFileDropZone({

@@ -17,12 +17,12 @@ export function identityMeQueryKey(accountId?: string | null, companyId?: string
   return [...IDENTITY_ME_KEY, accountId ?? "anonymous", companyId ?? "unknown-company"];
 }
 
-export function useAccessContextQuery(enabled = true) {
+export function useAccessContextQuery() {
   const scope = useSessionScope();
   return useQuery({
     queryKey: identityMeQueryKey(scope?.accountId, scope?.companyId),
     queryFn: () => fetchAccessContext(getApiClient()),
-    enabled: enabled && scope !== null,
+    enabled: scope !== null,
     staleTime: REFRESH_MS,
     refetchInterval: REFRESH_MS,
     retry: (failures, error) => failures < MAX_RETRIES && mayPass(error),

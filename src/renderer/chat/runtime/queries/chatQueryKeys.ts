@@ -14,7 +14,7 @@ export const chatQueryKeys = {
   olderTurns: (sessionId: string, beforeTurnId: string) => ["chat", "older-turns", sessionId, beforeTurnId] as const,
   recommendation: (sessionId: string) => ["chat", "recommendation", sessionId] as const,
   contextStrip: (sessionId: string) => ["chat", "context-strip", sessionId] as const,
-  skills: (query = "") => ["chat", "skills", query] as const,
+  skills: ["chat", "skills"],
   turnActions: (sessionId: string, turnId: string) => ["chat", "turn-actions", sessionId, turnId] as const,
 } as const;
 

@@ -65,14 +65,14 @@ export function useSessionRecommendation(transport: ChatTransport, sessionId: Se
   return useQuery({ ...query, staleTime: 0 });
 }
 
-export function useSessionContextStrip(transport: ChatTransport, sessionId: SessionId, options?: QueryOptions) {
-  return useQuery(sessionQuery(chatQueryKeys.contextStrip, transport.getSessionContextStrip, sessionId, options));
+export function useSessionContextStrip(transport: ChatTransport, sessionId: SessionId) {
+  return useQuery(sessionQuery(chatQueryKeys.contextStrip, transport.getSessionContextStrip, sessionId));
 }
 
-export function useSkillList(transport: ChatTransport, query = "", { enabled = true }: QueryOptions = {}) {
+export function useSkillList(transport: ChatTransport, { enabled }: { enabled: boolean }) {
   return useQuery({
-    queryKey: chatQueryKeys.skills(query),
-    queryFn: () => transport.getSkillList(query),
+    queryKey: chatQueryKeys.skills,
+    queryFn: () => transport.getSkillList(),
     enabled,
     retry,
   });

@@ -30,7 +30,7 @@ export function useSessionSideData(
   const suggestions = useSessionRecommendation(transport, sessionId, { enabled });
   const showsSuggestions = enabled && context.snapshotHydrated && suggestions.isFetchedAfterMount;
 
-  const { data: skills = NO_SKILLS, refetch: refetchSkills } = useSkillList(transport, "", { enabled: false });
+  const { data: skills = NO_SKILLS, refetch: refetchSkills } = useSkillList(transport, { enabled: false });
   const loadSkills = useCallback(async () => void (await refetchSkills({ throwOnError: true })), [refetchSkills]);
 
   const { mutateAsync: rate } = useSubmitFeedbackMutation(transport);

@@ -110,7 +110,7 @@ export class AgentChatTransport implements ChatTransport {
       ({ artifacts, inputFiles }) => ({ artifactCount: artifacts.length, inputFileCount: inputFiles.length }),
     );
 
-  getSkillList: Member<"getSkillList"> = (query) => getSkillList(this.control, query);
+  getSkillList: Member<"getSkillList"> = () => getSkillList(this.control);
 
   updateSessionTitle: Member<"updateSessionTitle"> = (sessionId, title) =>
     logExchange("session-title", "change", { sessionId, titleLength: title.length }, () =>

@@ -39,7 +39,7 @@ export interface ChatTransport {
   getSessionRecommendation(sessionId: string): Promise<SessionRecommendation>;
   getSessionContextStrip(sessionId: string): Promise<SessionContextStrip>;
   getTurnActionExecutions?(turn: { sessionId: string; turnId: string }): Promise<TurnActionExecutions>;
-  getSkillList(query?: string): Promise<SkillOption[]>;
+  getSkillList(): Promise<SkillOption[]>;
 
   getModelSelection?(sessionId?: string): Promise<ModelSelection>;
   listModels?(): Promise<ModelOption[]>;

@@ -53,15 +53,15 @@ export function createModelCalls(control: AgentControl | undefined): ModelCalls 
   };
 }
 
-export async function getSkillList(control: AgentControl | undefined, query = ""): Promise<SkillOption[]> {
+export async function getSkillList(control: AgentControl | undefined): Promise<SkillOption[]> {
   if (!control) throw new Error("skill list transport is unavailable");
-  const params = { scope: "all", ...(query && { query, queryMode: "name" as const }) };
   const list = async () => {
-    const skills = await dataOf(control, { resource: "skill", action: "list", params }, "skill list request failed");
+    const call = { resource: "skill", action: "list", params: { scope: "all" } } as const;
+    const skills = await dataOf(control, call, "skill list request failed");
     if (!Array.isArray(skills)) throw new Error("skill list response is invalid");
     return skills.filter((skill) => skill?.name).map(toSkillOption);
   };
-  return logExchange("skill-list", "query", { query }, list, ({ length }) => ({ count: length }));
+  return logExchange("skill-list", "query", {}, list, ({ length }) => ({ count: length }));
 }
 
 export async function setAuthorizationPreference(control: AgentControl, id: string, given: AuthorizationPreference) {

@@ -13,7 +13,7 @@ import {
 } from "./appStoreClient.ts";
 
 interface QueryOptions {
-  enabled?: boolean;
+  enabled: boolean;
 }
 
 type Service = typeof service;
@@ -26,40 +26,40 @@ const UNREPORTED: Operation[] = ["getComposioAccounts", "listResourceManagers"];
 
 const service = appStoreClient.withObservation(DEFERRED_OBSERVATION);
 
-export function useEnterpriseApps({ enabled = true }: QueryOptions = {}) {
-  return useAppStoreQuery("listEnterpriseApps", [], enabled);
+export function useEnterpriseApps() {
+  return useAppStoreQuery("listEnterpriseApps", [], true);
 }
 
-export function useApplicationDetail(appCode: string, { enabled = true }: QueryOptions = {}) {
+export function useApplicationDetail(appCode: string) {
   const code = appCode.trim();
-  return useAppStoreQuery("getApplication", [code], enabled && code !== "");
+  return useAppStoreQuery("getApplication", [code], code !== "");
 }
 
-export function useApplicationAccounts(given: StandardAccountQuery, { enabled = true }: QueryOptions = {}) {
+export function useApplicationAccounts(given: StandardAccountQuery, { enabled }: QueryOptions) {
   const query = withoutBlanks(given);
   return useAppStoreQuery("getAccounts", [query], enabled && Boolean(query.appCode));
 }
 
-export function useTikTokAccounts(given: TikTokAccountQuery, { enabled = true }: QueryOptions = {}) {
+export function useTikTokAccounts(given: TikTokAccountQuery, { enabled }: QueryOptions) {
   const query = withoutBlanks(given);
   return useAppStoreQuery("getTikTokAccounts", [query], enabled && Boolean(query.appId));
 }
 
-export function useAmazonScAccounts(given: AmazonScAccountQuery, { enabled = true }: QueryOptions = {}) {
+export function useAmazonScAccounts(given: AmazonScAccountQuery, { enabled }: QueryOptions) {
   const query = withoutBlanks(given);
   return useAppStoreQuery("getAmazonScAccounts", [query], enabled && Boolean(query.appId));
 }
 
-export function useComposioAccounts(query: ComposioAccountQuery, { enabled = true }: QueryOptions = {}) {
+export function useComposioAccounts(query: ComposioAccountQuery, { enabled }: QueryOptions) {
   return useAppStoreQuery("getComposioAccounts", [query], enabled);
 }
 
-export function useLingxingAccounts(query: AccountPageQuery, { enabled = true }: QueryOptions = {}) {
+export function useLingxingAccounts(query: AccountPageQuery, { enabled }: QueryOptions) {
   return useAppStoreQuery("getLingxingAccounts", [query], enabled);
 }
 
-export function useResourceManagers(resourceCode: string, { enabled = true }: QueryOptions = {}) {
-  return useAppStoreQuery("listResourceManagers", [resourceCode], enabled && resourceCode !== "");
+export function useResourceManagers(resourceCode: string) {
+  return useAppStoreQuery("listResourceManagers", [resourceCode], resourceCode !== "");
 }
 
 /** Kept for this member alone: somebody else in the same company may see other applications. */

@@ -7,7 +7,7 @@ import { pluginQueryKeys as keys } from "./pluginQueryKeys.ts";
 import { pluginsService } from "./pluginsService.ts";
 
 interface QueryOptions {
-  enabled?: boolean;
+  enabled: boolean;
 }
 
 interface PluginQuery<Data> {
@@ -23,19 +23,16 @@ const NOBODY: AppContext = { accountId: "", companyId: "" };
 const service = pluginsService.withObservation(DEFERRED_OBSERVATION);
 
 /** As the agent lists them. */
-export function usePluginList(options?: QueryOptions) {
-  return useScopedQuery(
-    (scope) => ({
-      queryKey: keys.list(scope.accountId, scope.companyId),
-      queryFn: service.listPlugins,
-      staleTime: 5_000,
-      meta: metaOf("listPlugins", scope),
-    }),
-    options,
-  );
+export function usePluginList() {
+  return useScopedQuery((scope) => ({
+    queryKey: keys.list(scope.accountId, scope.companyId),
+    queryFn: service.listPlugins,
+    staleTime: 5_000,
+    meta: metaOf("listPlugins", scope),
+  }));
 }
 
-export function usePluginHealth(pluginName: string, options?: QueryOptions) {
+export function usePluginHealth(pluginName: string, options: QueryOptions) {
   return useScopedQuery(({ accountId, companyId }) => pluginHealthQuery(accountId, companyId, pluginName), options);
 }
 
@@ -48,7 +45,7 @@ export function pluginHealthQuery(accountId: string, companyId: string, pluginNa
   };
 }
 
-export function usePluginUpdate(pluginName: string, options?: QueryOptions) {
+export function usePluginUpdate(pluginName: string, options: QueryOptions) {
   return useScopedQuery(
     (scope) => ({
       queryKey: keys.update(scope.accountId, scope.companyId, pluginName),
@@ -60,7 +57,7 @@ export function usePluginUpdate(pluginName: string, options?: QueryOptions) {
   );
 }
 
-export function usePluginSkills(pluginName: string, options?: QueryOptions) {
+export function usePluginSkills(pluginName: string, options: QueryOptions) {
   return useScopedQuery(
     (scope) => ({
       queryKey: keys.skills(scope.accountId, scope.companyId, pluginName),
@@ -73,7 +70,7 @@ export function usePluginSkills(pluginName: string, options?: QueryOptions) {
 }
 
 /** Whose account the plugin acts for. Asked once: without an authorization, asking again brings none. */
-export function usePluginUserProfile(pluginName: string, options?: QueryOptions) {
+export function usePluginUserProfile(pluginName: string, options: QueryOptions) {
   return useScopedQuery(
     (scope) => ({
       queryKey: keys.userProfile(scope.accountId, scope.companyId, pluginName),
@@ -94,7 +91,7 @@ export function reloadPlugins({ accountId, companyId }: AppContext): void {
 /** Asks nothing until the agent serves the signed-in company. */
 function useScopedQuery<Data>(
   queryOf: (scope: AppContext) => PluginQuery<Data>,
-  { enabled = true }: QueryOptions = {},
+  { enabled }: QueryOptions = { enabled: true },
 ) {
   const scope = useReadyScope();
   return useQuery({ ...queryOf(scope ?? NOBODY), enabled: scope !== null && enabled });

@@ -165,7 +165,7 @@ export function TaskForm(props: TaskFormProps) {
             placeholder={t("editorSuggestion")}
             canSend={false}
             onSend={() => {}}
-            fetchSkills={() => transport.getSkillList("")}
+            fetchSkills={() => transport.getSkillList()}
             initialProject={project ? { path: project.projectPath, name: project.projectName } : null}
             restoreDraft={restored}
             onDraftChange={(written) =>

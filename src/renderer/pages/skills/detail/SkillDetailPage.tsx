@@ -16,7 +16,7 @@ import { SkillOverview } from "./SkillOverview.tsx";
 
 export function SkillDetailPage({ skillName, skillSource }: { skillName: string; skillSource?: string }) {
   const { t } = useTranslation("skills");
-  const { data: detail, error, isFetching, refetch } = useSkillDetail(skillName, { source: skillSource });
+  const { data: detail, error, isFetching, refetch } = useSkillDetail(skillName, skillSource);
   const applications = useAppState(({ access }) => access.context?.enterpriseAppScopes);
   const sync = useSkillSync();
   const skill = useMemo(

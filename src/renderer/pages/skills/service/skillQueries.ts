@@ -7,10 +7,6 @@ import { trackTelemetryEvent } from "../../../telemetry/trackTelemetryEvent.ts";
 import { skillQueryKeys } from "./skillQueryKeys.ts";
 import { skillsService } from "./skillsService.ts";
 
-interface QueryOptions {
-  enabled?: boolean;
-}
-
 const SKILLS_FRESH_MS = 60_000;
 const STATUS_FRESH_MS = 5_000;
 const ACCESS_POLL_MS = 1_000;
@@ -22,18 +18,18 @@ const mutationMeta = (operation: keyof typeof service) => buildObservabilityMeta
 const useAgentReady = () => useAppState(({ agentReady }) => agentReady);
 const useContextReady = () => useAppState(({ agentReady, contextReady }) => agentReady && contextReady);
 
-export function useSkillList({ enabled = true }: QueryOptions = {}) {
+export function useSkillList() {
   return useQuery({
     queryKey: skillQueryKeys.list,
     queryFn: () => service.listSkills(),
     staleTime: SKILLS_FRESH_MS,
-    enabled: useContextReady() && enabled,
+    enabled: useContextReady(),
     meta: queryMeta("listSkills"),
   });
 }
 
 /** The scope is a source: an application's code, or "plugin:" and a plugin's name. */
-export function useScopedSkillList(scope: string, { enabled = true }: QueryOptions = {}) {
+export function useScopedSkillList(scope: string, { enabled }: { enabled: boolean }) {
   return useQuery({
     queryKey: skillQueryKeys.scopedList(scope),
     queryFn: () => service.listSkills(scope),
@@ -43,35 +39,35 @@ export function useScopedSkillList(scope: string, { enabled = true }: QueryOptio
   });
 }
 
-export function useSkillDetail(name: string, { enabled = true, source }: QueryOptions & { source?: string } = {}) {
+export function useSkillDetail(name: string, source: string | undefined) {
   return useQuery({
     queryKey: skillQueryKeys.detail(name, source),
     queryFn: () => service.getSkillDetail(name, source),
     staleTime: SKILLS_FRESH_MS,
-    enabled: useAgentReady() && enabled && name.trim() !== "",
+    enabled: useAgentReady() && name.trim() !== "",
     // A skill that is gone doesn't come back by asking again.
     retry: (failures, error) => failures < MAX_DETAIL_RETRIES && Reflect.get(error, "code") !== "NOT_FOUND",
     meta: queryMeta("getSkillDetail"),
   });
 }
 
-export function useSkillSyncStatuses({ enabled = true }: QueryOptions = {}) {
+export function useSkillSyncStatuses() {
   return useQuery({
     queryKey: skillQueryKeys.syncStatus,
     queryFn: () => service.getSkillSyncStatuses(),
     staleTime: STATUS_FRESH_MS,
-    enabled: useAgentReady() && enabled,
+    enabled: useAgentReady(),
     meta: queryMeta("getSkillSyncStatuses"),
   });
 }
 
-export function useEnterpriseSkillAccess({ enabled = true }: QueryOptions = {}) {
+export function useEnterpriseSkillAccess() {
   return useQuery({
     queryKey: skillQueryKeys.enterpriseAccess,
     queryFn: () => service.getEnterpriseSkillAccess(),
     staleTime: STATUS_FRESH_MS,
     refetchInterval: ({ state }) => (state.data?.state === "ready" ? false : ACCESS_POLL_MS),
-    enabled: useContextReady() && enabled,
+    enabled: useContextReady(),
     meta: queryMeta("getEnterpriseSkillAccess"),
   });
 }
