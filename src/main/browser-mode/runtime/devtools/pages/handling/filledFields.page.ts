@@ -53,19 +53,19 @@ export function requireChosen(): void {
   );
 }
 
-/** Enter takes what is highlighted in such a list. Many search a moment after the last letter, and keep the old ones until then. */
-export async function listFollows(field: Element | undefined): Promise<() => void> {
-  const marked = () => document.getElementById(field?.getAttribute("aria-activedescendant") ?? "");
+/**
+ * What is highlighted in such a list, and so taken by Enter, unless it is what was typed. Many search a moment after the last
+ * letter, and keep the old entries until then.
+ */
+export async function otherTakenByEnter(field: Element | undefined): Promise<string | undefined> {
   const words = field ? shownTextOf(field).toLowerCase().split(/\s+/) : [];
-  const isOther = () => {
-    const told = `${marked()?.ariaLabel} ${marked()?.textContent}`.toLowerCase();
-    return marked() !== null && !words.every((it) => told.includes(it));
-  };
-  for (let waited = 0; waited < FOLLOWING_MS && isOther(); waited += PAUSE_MS) await delay(PAUSE_MS);
-  return () => {
-    if (isOther())
-      throw refusal(`it would take ${JSON.stringify(marked()?.textContent)}; take a new snapshot, and choose there`);
-  };
+  for (let waited = 0; ; waited += PAUSE_MS) {
+    const entry = document.getElementById(field?.getAttribute("aria-activedescendant") ?? "");
+    const told = `${entry?.ariaLabel} ${entry?.textContent}`;
+    if (!entry || words.every((it) => told.toLowerCase().includes(it))) return undefined;
+    if (waited > FOLLOWING_MS) return entry.textContent;
+    await delay(PAUSE_MS);
+  }
 }
 
 export const sends = (pressed: Element) => controlOf(pressed).matches(SENDS);

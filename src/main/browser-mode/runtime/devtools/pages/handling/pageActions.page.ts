@@ -15,7 +15,7 @@ import { textOf } from "../reading/textOf.page.ts";
 import { focusedElement, followTyping, personHasTyped, takeFocusOver } from "../reading/whoTyped.page.ts";
 import { LastLook } from "../recognising/LastLook.page.ts";
 import delay from "./delay.page.ts";
-import { filledFields, listFollows, noteChoice, requireChosen, requireKept, sends } from "./filledFields.page.ts";
+import { filledFields, noteChoice, otherTakenByEnter, requireChosen, requireKept, sends } from "./filledFields.page.ts";
 import { endGuard, guardInput } from "./inputGuard.page.ts";
 import { leaveField, leaveMenu } from "./leaveMenu.page.ts";
 import { pressByScript } from "./pressByScript.page.ts";
@@ -119,14 +119,14 @@ export default {
   },
 
   async guardEnter() {
-    const requireFollowing = await listFollows(filledField());
+    const other = await otherTakenByEnter(filledField());
     takeFocusOver();
     const filled = filledField();
     guardInput((target, isClick) => {
       // On the form's button, by the browser.
       if (isClick) return;
       requireFocus(filled, target);
-      requireFollowing();
+      if (other) throw refusal(`it would take ${JSON.stringify(other)}; take a new snapshot, and choose there`);
       LastLook.latest?.requireNamed();
       requireKept(filled);
       if (filled) filledFields().delete(filled);

@@ -70,9 +70,7 @@ export class LastLook {
 
   /** What a row says once the agent has written there is what it knows of it. A choice may have brought another one there. */
   noteFilled(field: Element): void {
-    const row = field.matches("select")
-      ? undefined
-      : this.elements.find((it) => it.element === field)?.rows.find((it) => it.isShared)?.box;
+    const row = field.matches("select") ? undefined : this.elements.find((it) => it.element === field)?.row?.box;
     for (const reading of [this.reading, this.picture?.reading]) if (reading) readAnew(row ?? field, reading);
   }
 
@@ -82,7 +80,7 @@ export class LastLook {
     if (!seen) throw refusal(`elementIndex ${index} not found`);
     requirePage(this.url, "snapshot");
     // A text in a wrong field does harm only once a button is pressed. What is chosen, as a status, may be saved at once.
-    const isMereText = !isPress && !seen.rows.some((it) => it.isShared) && !seen.element.matches("select");
+    const isMereText = !isPress && !seen.row && !seen.element.matches("select");
     const before = isMereText ? undefined : this.reading;
     return this.recognise({ seen, before, name: `elementIndex ${index}`, view: "snapshot" });
   }

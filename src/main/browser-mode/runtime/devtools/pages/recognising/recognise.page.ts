@@ -9,7 +9,6 @@ import {
   kindOf,
   marksOf,
   type Row,
-  rowOf,
   type Seen,
   seenLike,
   textsAround,
@@ -40,7 +39,7 @@ const NAMED = "call it again with a text in `beside` that only its row has";
  */
 export function recognise(meant: Meant, look: { elements: Seen[]; beside: string; pressed: Element[] }): Seen {
   const { seen, name, view } = meant;
-  const [now, names] = [readPage(), namesIn(look.beside, rowOf(seen)?.place)];
+  const [now, names] = [readPage(), namesIn(look.beside, (seen.row ?? seen.rows[0])?.place)];
   const isThere = seen.element.isConnected;
   // Whoever uses what is hidden by now says so.
   if (isThere && !now.spans.has(seen.element)) return seen;
@@ -65,8 +64,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const mayDiffer = new Set(pressed.flatMap((it) => (it.contains(seen.element) ? [] : textsIn(it, before))));
   const marks = marksOf(seen, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
   const titles = seen.titles.flatMap((it) => textsIn(it, before));
-  const row = rowOf(seen);
-  const said = row ? textsOf(row.box, before) : [];
+  const said = seen.row ? textsOf(seen.row.box, before) : [];
   const lost = (texts: ReadText[], there: Row | undefined) =>
     lacking(texts, there ? textsOf(there.box, now) : []).filter((it) => !isHidden(it, now)).length;
   const isSame = (it: Seen) =>
@@ -88,16 +86,14 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   if (isNameEnough && (!isThere || named[0] === seen || namedThen[0] === seen)) return named[0];
 
   const same = named.filter(isSame);
-  const least = Math.min(...same.map((it) => lost(said, rowOf(it))));
-  const found = same.filter((it) => lost(said, rowOf(it)) === least);
+  const least = Math.min(...same.map((it) => lost(said, it.row)));
+  const found = same.filter((it) => lost(said, it.row) === least);
   if (found.includes(seen)) return seen;
-  if (view === "picture" || !found.every((it) => boxOf(it) === boxOf(found[0]))) return undefined;
+  if (view === "picture" || !found.every((it) => it.row?.box === found[0]?.row?.box)) return undefined;
   // A row may have several fields without a name.
-  const inRow = kin.filter((it) => boxOf(it) === boxOf(seen));
+  const inRow = kin.filter((it) => it.row?.box === seen.row?.box);
   return found.length === inRow.length ? found[inRow.indexOf(seen)] : undefined;
 }
-
-const boxOf = (it: Seen | undefined) => it && rowOf(it)?.box;
 
 /** Those of the first that aren't among the others. Pages write a number in their own way once its field is left. */
 const lacking = (texts: ReadText[], others: ReadText[]) =>

@@ -14,6 +14,8 @@ export interface Seen {
   kind: string;
   /** The boxes around it that stand among others like them, from the inside: an item, its order, the list of open ones. */
   rows: Row[];
+  /** Of those, the innermost for which others there have such a control, too. */
+  row?: Row;
   /** What stands between rows, such as an order's number above its items. Of the only one of its name, also the headings. */
   titles: Element[];
 }
@@ -25,8 +27,6 @@ export interface Row {
   place: number;
   /** How far above the control. */
   height: number;
-  /** Others there have such a control, too. */
-  isShared: boolean;
 }
 
 const NO_ROWS = `${CELLS}, table, tbody, ul, ol`;
@@ -43,36 +43,33 @@ export const seenIn =
     const kind = kindOf(element);
     const holders = element.matches(INTERACTIVE) ? holdersOf(kind, reading) : undefined;
     const rows: Row[] = [];
-    let inner = element;
+    let row: Row | undefined;
     for (const [height, box] of path.entries()) {
-      const list = parentOf(box);
+      const [list, inner = element] = [parentOf(box), rows.at(-1)?.box];
       if (!list || box.matches(NO_ROWS) || textsOf(box, reading).length <= textsOf(inner, reading).length) continue;
       const like = partsOf(list).filter((it) => isLike(it, box));
       const others = like.filter((it) => it !== box);
       const isShared = others.some((it) => !holders || holders.has(it));
       // Further out than the row with such a control, a page only lays out its parts.
-      const isCard = !rows.some((it) => it.isShared) && others.some((it) => buildOf(it) === buildOf(box));
-      if (isShared || isCard || box.matches(ITEMS)) {
-        rows.push({ box, list, place: like.indexOf(box) + 1, height, isShared });
-        inner = box;
-      }
+      const isCard = !row && others.some((it) => buildOf(it) === buildOf(box));
+      if (isShared || isCard || box.matches(ITEMS)) rows.push({ box, list, place: like.indexOf(box) + 1, height });
+      if (isShared) row ??= rows.at(-1);
       if (box.matches(OVERLAY)) break;
     }
-    return { element, label: labelOf(element), kind, rows, titles: titlesOf(element, rows, reading) };
+    return { element, label: labelOf(element), kind, rows, row, titles: titlesOf(element, rows, row, reading) };
   };
 
 /** Another one of that name, if it stands in a row like that. */
 export function seenLike(seen: Seen, element: Element, reading: PageReading): Seen[] {
   const path = [element, ...ancestorsOf(element)];
-  const rows = seen.rows.flatMap((row) => {
-    const [box, list] = path.slice(row.height);
-    return box?.localName === row.box.localName && list ? { ...row, box, list } : [];
+  const rows = seen.rows.flatMap((it) => {
+    const [box, list] = path.slice(it.height);
+    return box?.localName === it.box.localName && list ? { ...it, box, list } : [];
   });
-  return rows.length < seen.rows.length ? [] : [{ ...seen, element, rows, titles: titlesOf(element, rows, reading) }];
+  const row = seen.row && rows[seen.rows.indexOf(seen.row)];
+  const titles = titlesOf(element, rows, row, reading);
+  return rows.length < seen.rows.length ? [] : [{ ...seen, element, rows, row, titles }];
 }
-
-/** The one that has such a control, or else the innermost. */
-export const rowOf = ({ rows }: Seen) => rows.find((it) => it.isShared) ?? rows[0];
 
 /** Some pages count their rows in these names, too. A dialog's buttons are none of those behind it. */
 export function kindOf(it: Element): string {
@@ -100,7 +97,7 @@ const buildOf = (it: Element) =>
     .flatMap((part) => (part.matches(INTERACTIVE) ? [] : part.localName))
     .join();
 
-function titlesOf(element: Element, rows: Row[], reading: PageReading): Element[] {
+function titlesOf(element: Element, rows: Row[], row: Row | undefined, reading: PageReading): Element[] {
   const { spans } = reading;
   const between = rows.flatMap(({ box, list }) => {
     const { titles } = listIn(reading, list);
@@ -108,7 +105,7 @@ function titlesOf(element: Element, rows: Row[], reading: PageReading): Element[
     // One above all rows tells none apart, and may count them.
     return (titles.length > 1 && titles.findLast(isAbove)) || [];
   });
-  if (rows.some((it) => it.isShared)) return between;
+  if (row) return between;
   // A question is about all that it says.
   const dialog = closestShown(element, OVERLAY);
   const question = dialog?.querySelector("input, select, textarea") === null ? [dialog] : [];
@@ -162,13 +159,13 @@ export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
     const isOwn = (it: ReadText) =>
       !itself.has(it) && Number(it.text.replace(/\D/g, "")) !== row.place && !isSaidBeside(it);
     const own = said.filter(isOwn);
-    if (row !== rowOf(seen) || !row.isShared) return own.filter((it) => it.text === withoutCount(it)).slice(0, 1);
+    if (row !== seen.row) return own.filter((it) => it.text === withoutCount(it)).slice(0, 1);
     return own.length > 0 ? own : said;
   });
 }
 
 export function textsAround(seen: Seen, reading: PageReading): Set<ReadText> {
-  const row = rowOf(seen);
+  const row = seen.row ?? seen.rows[0];
   const texts = [...(row ? textsOf(row.box, reading) : []), ...marksOf(seen, reading).flat()];
   return new Set([...texts, ...seen.titles.flatMap((it) => textsIn(it, reading))]);
 }
