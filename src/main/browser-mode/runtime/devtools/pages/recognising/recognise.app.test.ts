@@ -1056,3 +1056,15 @@ test("what a row offers only under the pointer is there once the agent has gone 
   await ask("browser_click", { elementIndex });
   expect(await evaluate("did")).toEqual(["Tom"]);
 });
+
+test("a calendar is turned by several months after one look", async () => {
+  const { ask, evaluate } =
+    await onForm(`<button onclick="pick.show()">Until</button><dialog id="pick"><b id="month">3</b> 2027
+    <button onclick="month.textContent++">Next</button></dialog>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  const { elements } = Object(await ask("browser_snapshot"));
+  const next = { elementIndex: elements.findIndex(({ name }: { name: string }) => name === "Next") };
+  for (let turned = 0; turned < 3; turned++) await ask("browser_click", next);
+  expect(await evaluate("month.textContent")).toBe("6");
+});

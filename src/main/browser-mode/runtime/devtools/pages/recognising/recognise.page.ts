@@ -1,4 +1,4 @@
-import { findAll } from "#shared/shownTree.page.ts";
+import { findAll, holds } from "#shared/shownTree.page.ts";
 import { BOX, controlOf } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
 import { isSameText } from "../reading/fieldValues.page.ts";
@@ -8,7 +8,7 @@ import { namesIn, says } from "./namedTexts.page.ts";
 import {
   kindOf,
   marksOf,
-  type Row,
+  partsAround,
   type Seen,
   seenLike,
   textsAround,
@@ -31,11 +31,12 @@ const NAMED = "call it again with a text in `beside` that only its row has";
 
 /**
  * Which "Accept" is pressed in a list that has changed? The agent saw #17 Mia, #18 Tom and #19 Mia, and means the first.
- * - Only its row said "#17". While it still says so, it is meant, whatever else has changed there.
- * - `beside` names the row that is meant, wherever it stands by now, if one alone says that text and did.
- * - When the page has drawn the list anew, the only one is meant that says "#17".
- * - Where nothing tells a row from others, it has to be where it was, and say and show the same.
- * Otherwise none. The refusal tells what stands there now, so that the agent can name it without a new look.
+ * - A button's row is the box around it that stands among others like it.
+ * - The row is known by what only it said: the one that says "#17" now is meant, wherever it stands.
+ * - Where nothing is its own, it has to say all that it said.
+ * - What the row stands in, such as an item's order or a question, has to have the title that it had.
+ * - A text in `beside` that only one row says, and said, is enough, whatever else has changed there.
+ * Otherwise none is pressed. The refusal tells what stands there now, so that the agent can name it without a new look.
  */
 export function recognise(meant: Meant, look: { elements: Seen[]; beside: string; pressed: Element[] }): Seen {
   const { seen, name, view } = meant;
@@ -60,19 +61,16 @@ export function recognise(meant: Meant, look: { elements: Seen[]; beside: string
 
 function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[], pressed: Element[]) {
   const { seen, before = now, view } = meant;
-  // What the agent has pressed, such as a choice, may say something else by now.
-  const mayDiffer = new Set(pressed.flatMap((it) => (it.contains(seen.element) ? [] : textsIn(it, before))));
+  // What the agent has pressed, such as a choice, may say something else by now, and so may the calendar around its "Next".
+  const around = seen.titles.filter((title) => pressed.some((it) => holds(title, it)));
+  const changed = [...pressed.filter((it) => !it.contains(seen.element)), ...around];
+  const mayDiffer = new Set(changed.flatMap((it) => textsIn(it, before)));
   const marks = marksOf(seen, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
-  const titles = seen.titles.flatMap((it) => textsIn(it, before));
-  const said = seen.row ? textsOf(seen.row.box, before) : [];
-  const lost = (texts: ReadText[], there: Row | undefined) =>
-    lacking(texts, there ? textsOf(there.box, now) : []).filter((it) => !isHidden(it, now)).length;
-  const isSame = (it: Seen) =>
-    marks.every((texts, index) => lost(texts, it.rows[index]) === 0) &&
-    lacking(
-      titles,
-      it.titles.flatMap((title) => textsIn(title, now)),
-    ).length === 0;
+  const lost = (texts: ReadText[], there: ReadText[] = []) =>
+    lacking(texts, there).filter((it) => !isHidden(it, now)).length;
+  const isSame = (it: Seen) => partsAround(it, now).every((there, index) => lost(marks[index] ?? [], there) === 0);
+  const lostOfRow = (it: Seen) =>
+    seen.row && it.row ? lost(textsOf(seen.row.box, before), textsOf(it.row.box, now)) : 0;
 
   const others = findAll(seen.element.localName).filter((it) => it !== seen.element && kindOf(it) === seen.kind);
   const isThere = seen.element.isConnected;
@@ -86,8 +84,8 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   if (isNameEnough && (!isThere || named[0] === seen || namedThen[0] === seen)) return named[0];
 
   const same = named.filter(isSame);
-  const least = Math.min(...same.map((it) => lost(said, it.row)));
-  const found = same.filter((it) => lost(said, it.row) === least);
+  const least = Math.min(...same.map(lostOfRow));
+  const found = same.filter((it) => lostOfRow(it) === least);
   if (found.includes(seen)) return seen;
   if (view === "picture" || !found.every((it) => it.row?.box === found[0]?.row?.box)) return undefined;
   // A row may have several fields without a name.

@@ -1,6 +1,6 @@
 import { CELLS, ROWS } from "#shared/cellsByRow.page.ts";
 import { ancestorsOf, childrenOf, closestShown, holds, isElement, isText, parentOf } from "#shared/shownTree.page.ts";
-import { controlsOnPage, INTERACTIVE, OVERLAY } from "../reading/controlsOnPage.page.ts";
+import { controlsOnPage, INTERACTIVE, OPTION, OVERLAY } from "../reading/controlsOnPage.page.ts";
 import { labelOf, labelTextOf } from "../reading/elementNames.page.ts";
 import { type PageReading, type ReadText, textsIn, wordsOf } from "../reading/readPage.page.ts";
 import { roleOf } from "../reading/roleOf.page.ts";
@@ -39,7 +39,8 @@ const COUNT = /(?<![^\s(])\d\d?(?=\s+\p{L})|(?<!\d)\d\d?(?=\p{Script=Han})/gu;
 export const seenIn =
   (reading: PageReading) =>
   (element: Element): Seen => {
-    const path = [element, ...ancestorsOf(element)];
+    // Its name is all that an option says.
+    const path = element.matches(OPTION) ? [] : [element, ...ancestorsOf(element)];
     const kind = kindOf(element);
     const holders = element.matches(INTERACTIVE) ? holdersOf(kind, reading) : undefined;
     const rows: Row[] = [];
@@ -134,28 +135,26 @@ const isTitle = (it: Element) =>
 export const textsOf = (box: Element, reading: PageReading) =>
   (box.matches(ROWS) ? partsOfRow(box, reading) : [box]).flatMap((it) => textsIn(it, reading));
 
+/** What each of its rows says, and then its titles. */
+export const partsAround = ({ rows, titles }: Seen, reading: PageReading) => [
+  ...rows.map(({ box }) => textsOf(box, reading)),
+  titles.flatMap((it) => textsIn(it, reading)),
+];
+
 /**
- * By which each of its rows is known: what no other there says, such as an order's number. Its place isn't its own, nor is its
+ * By which each of those is known: what no other there says, such as an order's number. Its place isn't its own, nor is its
  * age. Of those around the row with such a control, the first is enough, as their title.
  */
 export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
   // What a plain box says isn't its name.
   const itself = new Set(seen.element.matches(INTERACTIVE) ? textsIn(seen.element, reading) : []);
-  return seen.rows.map((row) => {
-    const said = textsOf(row.box, reading);
+  return partsAround(seen, reading).map((said, index) => {
+    const row = seen.rows[index];
+    if (!row) return said;
     const inRow = new Set(said);
-    const lists = [
-      row.list,
-      ...partsOfRow(row.box, reading)
-        .slice(1)
-        .flatMap((it) => parentOf(it) ?? []),
-    ];
+    const lists = partsOfRow(row.box, reading).map((it) => listIn(reading, parentOf(it) ?? row.list));
     const isSaidBeside = (it: ReadText) =>
-      lists.some((list) =>
-        listIn(reading, list)
-          .said.get(withoutCount(it))
-          ?.some((other) => !inRow.has(other)),
-      );
+      lists.some((list) => list.said.get(withoutCount(it))?.some((other) => !inRow.has(other)));
     const isOwn = (it: ReadText) =>
       !itself.has(it) && Number(it.text.replace(/\D/g, "")) !== row.place && !isSaidBeside(it);
     const own = said.filter(isOwn);
@@ -166,8 +165,7 @@ export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
 
 export function textsAround(seen: Seen, reading: PageReading): Set<ReadText> {
   const row = seen.row ?? seen.rows[0];
-  const texts = [...(row ? textsOf(row.box, reading) : []), ...marksOf(seen, reading).flat()];
-  return new Set([...texts, ...seen.titles.flatMap((it) => textsIn(it, reading))]);
+  return new Set([...(row ? textsOf(row.box, reading) : []), ...marksOf(seen, reading).flat()]);
 }
 
 /** For the user and the model: what is said about a control, apart from itself. */
