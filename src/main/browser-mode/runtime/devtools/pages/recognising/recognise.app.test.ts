@@ -696,10 +696,9 @@ test.each([
   await ask("browser_snapshot");
   await ask("browser_type", { elementIndex: 3, text: "5", beside: "Cup" });
   await evaluate("names.forEach((it, place) => (it.textContent = ['Hat', 'Mug', 'Cup'][place]))");
-  for (const beside of [undefined, "Cup"]) {
-    await expect(ask("browser_type", { elementIndex: 2, text: "7", beside })).rejects.toThrow('stands beside "Mug');
-  }
-  expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value).join()")).toBe(",,,5,,");
+  await expect(ask("browser_type", { elementIndex: 2, text: "7" })).rejects.toThrow('stands beside "Mug');
+  await ask("browser_type", { elementIndex: 2, text: "7", beside: "Cup" });
+  expect(await evaluate("[...document.querySelectorAll('input')].map(({ value }) => value).join()")).toBe(",,,5,7,");
 });
 
 test.each([
@@ -1067,4 +1066,19 @@ test("a calendar is turned by several months after one look", async () => {
   const next = { elementIndex: elements.findIndex(({ name }: { name: string }) => name === "Next") };
   for (let turned = 0; turned < 3; turned++) await ask("browser_click", next);
   expect(await evaluate("month.textContent")).toBe("6");
+});
+
+test.each([
+  ["the order to which it belongs has gone", "rows.lastChild.remove(), rows.lastChild.remove()", 3],
+  ["another has come into its place", "rows.lastChild.remove()", 1],
+])("of buttons that nothing tells apart, none is pressed once %s", async (_, change, elementIndex) => {
+  const order = (id: string) =>
+    `<p>${id} <button>Ship</button></p><div>1 Mug <button onclick="did++">Invoice</button></div>`;
+  const { ask, evaluate } = await onForm(
+    `<section id="rows">${order("#17")}${order("#16")}</section><script>did = 0</script>`,
+  );
+  await ask("browser_snapshot");
+  await evaluate(`${change}, 0`);
+  await expect(ask("browser_click", { elementIndex })).rejects.toThrow("nothing was done");
+  expect(await evaluate("did")).toBe(0);
 });

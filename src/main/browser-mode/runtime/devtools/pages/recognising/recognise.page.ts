@@ -7,6 +7,7 @@ import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
 import {
   kindOf,
+  likeIn,
   marksOf,
   partsAround,
   type Seen,
@@ -68,9 +69,10 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const marks = marksOf(seen, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
   const lost = (texts: ReadText[], there: ReadText[] = []) =>
     lacking(texts, there).filter((it) => !isHidden(it, now)).length;
-  const isSame = (it: Seen) => partsAround(it, now).every((there, index) => lost(marks[index] ?? [], there) === 0);
-  const lostOfRow = (it: Seen) =>
-    seen.row && it.row ? lost(textsOf(seen.row.box, before), textsOf(it.row.box, now)) : 0;
+  const isSame = (it: Seen, reading: PageReading) =>
+    partsAround(it, reading).every((there, index) => lost(marks[index] ?? [], there) === 0);
+  const lostOfRow = ({ row }: Seen) =>
+    seen.row && row ? lost(textsOf(seen.row.box, before), textsOf(row.box, now)) : 0;
 
   const others = findAll(seen.element.localName).filter((it) => it !== seen.element && kindOf(it) === seen.kind);
   const isThere = seen.element.isConnected;
@@ -78,19 +80,26 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
   const named = likes.filter((it) => isNamed(it, now));
   const kin = all.filter((it) => it.kind === seen.kind);
-  // A customer may have two orders, of which one has left the list.
   const namedThen = kin.filter((it) => isNamed(it, before));
-  const isNameEnough = names.length > 0 && named.length === 1 && namedThen.length <= 1;
-  if (isNameEnough && (!isThere || named[0] === seen || namedThen[0] === seen)) return named[0];
-
-  const same = named.filter(isSame);
-  const least = Math.min(...same.map(lostOfRow));
-  const found = same.filter((it) => lostOfRow(it) === least);
-  if (found.includes(seen)) return seen;
-  if (view === "picture" || !found.every((it) => it.row?.box === found[0]?.row?.box)) return undefined;
+  const areInOneRow = ([first, ...more]: Seen[]) => more.every((it) => it.row && it.row.box === first?.row?.box);
   // A row may have several fields without a name.
-  const inRow = kin.filter((it) => it.row?.box === seen.row?.box);
-  return found.length === inRow.length ? found[inRow.indexOf(seen)] : undefined;
+  const inRow = kin.filter((it) => it === seen || areInOneRow([it, seen]));
+  const oneOf = (found: Seen[]) => {
+    if (found.includes(seen)) return seen;
+    const hasMoved = view === "snapshot" && found.length === inRow.length && areInOneRow(found);
+    return hasMoved ? found[inRow.indexOf(seen)] : undefined;
+  };
+  // A customer may have two orders, of which one has left the list.
+  const isNameEnough = names.length > 0 && named.length > 0 && areInOneRow(named) && areInOneRow(namedThen);
+  if (isNameEnough && (!isThere || named.includes(seen) || namedThen.includes(seen))) return oneOf(named);
+
+  const same = named.filter((it) => isSame(it, now));
+  const least = Math.min(...same.map(lostOfRow));
+  const found = oneOf(same.filter((it) => lostOfRow(it) === least));
+  // Of those that say just the same, it has to be where it was, and none may have come or gone.
+  const hasTwin = kin.some((it) => !inRow.includes(it) && isSame(it, before));
+  const hasStayed = found === seen && seen.row?.count === (seen.row && likeIn(seen.row).length);
+  return hasStayed || !hasTwin ? found : undefined;
 }
 
 /** Those of the first that aren't among the others. Pages write a number in their own way once its field is left. */

@@ -25,6 +25,8 @@ export interface Row {
   list: Element;
   /** From 1 on. */
   place: number;
+  /** Of how many. */
+  count: number;
   /** How far above the control. */
   height: number;
 }
@@ -48,12 +50,13 @@ export const seenIn =
     for (const [height, box] of path.entries()) {
       const [list, inner = element] = [parentOf(box), rows.at(-1)?.box];
       if (!list || box.matches(NO_ROWS) || textsOf(box, reading).length <= textsOf(inner, reading).length) continue;
-      const like = partsOf(list).filter((it) => isLike(it, box));
+      const like = likeIn({ list, box });
       const others = like.filter((it) => it !== box);
       const isShared = others.some((it) => !holders || holders.has(it));
       // Further out than the row with such a control, a page only lays out its parts.
       const isCard = !row && others.some((it) => buildOf(it) === buildOf(box));
-      if (isShared || isCard || box.matches(ITEMS)) rows.push({ box, list, place: like.indexOf(box) + 1, height });
+      if (isShared || isCard || box.matches(ITEMS))
+        rows.push({ box, list, place: like.indexOf(box) + 1, count: like.length, height });
       if (isShared) row ??= rows.at(-1);
       if (box.matches(OVERLAY)) break;
     }
@@ -88,9 +91,13 @@ function holdersOf(kind: string, reading: PageReading): Set<Element> {
 
 const partsOf = (element: Element) => childrenOf(element).filter(isElement);
 
-const isLike = (one: Element, other: Element) =>
-  one.localName === other.localName &&
-  (one.className === other.className || [...other.classList].some((name) => one.classList.contains(name)));
+/** Of the same tag, with a class in common. */
+export const likeIn = ({ list, box }: Pick<Row, "list" | "box">) =>
+  partsOf(list).filter(
+    ({ localName, className, classList }) =>
+      localName === box.localName &&
+      (className === box.className || [...box.classList].some((name) => classList.contains(name))),
+  );
 
 /** Many a row lacks a control that others have. */
 const buildOf = (it: Element) =>
