@@ -74,10 +74,13 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const lostOfRow = ({ row }: Seen) =>
     seen.row && row ? lost(textsOf(seen.row.box, before), textsOf(row.box, now)) : 0;
 
-  const others = findAll(seen.element.localName).filter((it) => it !== seen.element && kindOf(it) === seen.kind);
   const isThere = seen.element.isConnected;
-  const likes = [isThere ? seen : [], others.flatMap((it) => seenLike(seen, it, now))].flat();
   const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
+  const hasStayed = !seen.row || seen.row.count === likeIn(seen.row).length;
+  if (isThere && hasStayed && isSame(seen, now) && lostOfRow(seen) === 0 && isNamed(seen, now)) return seen;
+
+  const others = findAll(seen.element.localName).filter((it) => it !== seen.element && kindOf(it) === seen.kind);
+  const likes = [isThere ? seen : [], others.flatMap((it) => seenLike(seen, it, now))].flat();
   const named = likes.filter((it) => isNamed(it, now));
   const kin = all.filter((it) => it.kind === seen.kind);
   const namedThen = kin.filter((it) => isNamed(it, before));
@@ -98,8 +101,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
   const found = oneOf(same.filter((it) => lostOfRow(it) === least));
   // Of those that say just the same, it has to be where it was, and none may have come or gone.
   const hasTwin = kin.some((it) => !inRow.includes(it) && isSame(it, before));
-  const hasStayed = found === seen && seen.row?.count === (seen.row && likeIn(seen.row).length);
-  return hasStayed || !hasTwin ? found : undefined;
+  return (found === seen && hasStayed) || !hasTwin ? found : undefined;
 }
 
 /** Those of the first that aren't among the others. Pages write a number in their own way once its field is left. */

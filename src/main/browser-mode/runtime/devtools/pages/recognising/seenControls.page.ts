@@ -77,8 +77,9 @@ export function seenLike(seen: Seen, element: Element, reading: PageReading): Se
 
 /** Some pages count their rows in these names, too. A dialog's buttons are none of those behind it. */
 export function kindOf(it: Element): string {
-  const name = labelOf(it) || labelTextOf(it);
-  return `${closestShown(it, OVERLAY)?.localName} ${name.replace(/\b\d\d?\b/, "") || name || roleOf(it)}`;
+  // Asking each field for its labels takes time.
+  const name = labelOf(it) || (it.id || it.closest("label") ? labelTextOf(it) : "");
+  return `${it.closest(OVERLAY)?.localName} ${name.replace(/\b\d\d?\b/, "") || name || roleOf(it)}`;
 }
 
 /** What is around the controls of that kind. */
