@@ -40,12 +40,13 @@ export function noteChoice(pressed: Element): void {
 
 /**
  * Many pages keep only what is chosen in the list that opens as one types. It is told once, unless the agent has looked since,
- * and since some keep any text.
+ * and since some keep any text. A form with one field is for a search.
  */
 export function requireChosen(): void {
   const { latest } = LastLook;
   const field = latest?.filled;
   if (!latest || !field?.matches("[role=combobox][aria-expanded=true]") || shownBy(field) === "search") return;
+  if (field.closest("form")?.querySelectorAll("input").length === 1) return;
   if (!findAll("[role=option]").some((it) => it.checkVisibility())) return;
   latest.filled = undefined;
   throw refusal(
@@ -54,16 +55,18 @@ export function requireChosen(): void {
 }
 
 /**
- * What is highlighted in such a list, and so taken by Enter, unless it is what was typed. Many search a moment after the last
- * letter, and keep the old entries until then.
+ * What is highlighted in such a list, and so taken by Enter, unless it has what was typed. Many search a moment after the last
+ * letter, and keep the old entries until then, or only then open their list.
  */
 export async function otherTakenByEnter(field: Element | undefined): Promise<string | undefined> {
   const words = field ? shownTextOf(field).toLowerCase().split(/\s+/) : [];
   for (let waited = 0; ; waited += PAUSE_MS) {
     const entry = document.getElementById(field?.getAttribute("aria-activedescendant") ?? "");
-    const told = `${entry?.ariaLabel} ${entry?.textContent}`;
-    if (!entry || words.every((it) => told.toLowerCase().includes(it))) return undefined;
-    if (waited > FOLLOWING_MS) return entry.textContent;
+    const told = `${entry?.ariaLabel} ${entry?.textContent}`.toLowerCase();
+    const isOther = entry && !words.every((it) => told.includes(it));
+    const isClosed = field?.matches("[role=combobox][aria-expanded=false]") && shownBy(field) !== "search";
+    if (!isOther && !isClosed) return undefined;
+    if (waited > FOLLOWING_MS) return isOther ? entry.textContent : undefined;
     await delay(PAUSE_MS);
   }
 }

@@ -143,11 +143,17 @@ const isTitle = (it: Element) =>
 export const textsOf = (box: Element, reading: PageReading) =>
   (box.matches(ROWS) ? partsOfRow(box, reading) : [box]).flatMap((it) => textsIn(it, reading));
 
-/** What each of its rows says, and then its titles. */
-export const partsAround = ({ rows, titles }: Seen, reading: PageReading) => [
-  ...rows.map(({ box }) => textsOf(box, reading)),
-  titles.flatMap((it) => textsIn(it, reading)),
-];
+/** What each of its rows says, and then its titles. What another such button there is about isn't its own, as an answer's text. */
+export function partsAround({ element, kind, rows, row, titles }: Seen, reading: PageReading): ReadText[][] {
+  const isSuch = (it: Element) => it.matches(BUTTONS) && kindOf(it) === kind;
+  const beside = [element, ...ancestorsOf(element)].slice(0, row?.height ?? 0).flatMap((it) => {
+    const others = partsOf(parentOf(it) ?? it).filter((other) => other !== it);
+    return others.filter((other) => [...other.querySelectorAll(element.localName)].some(isSuch));
+  });
+  const others = new Set(beside.flatMap((it) => textsIn(it, reading)));
+  const said = rows.map(({ box }) => textsOf(box, reading).filter((it) => !others.has(it)));
+  return [...said, titles.flatMap((it) => textsIn(it, reading))];
+}
 
 /**
  * By which each of those is known: what no other there says, such as an order's number. Its place isn't its own, nor is its
@@ -172,8 +178,8 @@ export function marksOf(seen: Seen, reading: PageReading): ReadText[][] {
 }
 
 export function textsAround(seen: Seen, reading: PageReading): Set<ReadText> {
-  const row = seen.row ?? seen.rows[0];
-  return new Set([...(row ? textsOf(row.box, reading) : []), ...marksOf(seen, reading).flat()]);
+  const own = seen.row ? seen.rows.indexOf(seen.row) : 0;
+  return new Set([...(partsAround(seen, reading)[own] ?? []), ...marksOf(seen, reading).flat()]);
 }
 
 /** For the user and the model: what is said about a control, apart from itself. */
