@@ -88,6 +88,12 @@ function flattenIssue(issue: z.core.$ZodIssue, parent: CheckIssue["path"]): Chec
     .reduce((closest, issues) => (issues.length < closest.length ? issues : closest));
 }
 
+/** The checked value, or nothing. */
+export function ifValid<Value>(record: Check<Value>, given: unknown): Value | undefined {
+  const result = check(record, given);
+  return result.ok ? result.value : undefined;
+}
+
 /** The checked value, or a `CheckError`. */
 export function checked<Value>(record: Check<Value>, given: unknown): Value {
   const result = check(record, given);

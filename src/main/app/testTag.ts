@@ -1,14 +1,13 @@
 import { rmSync } from "node:fs";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
-import { check, nonEmptyText, openRecord } from "@korvane/protocol";
+import { ifValid, nonEmptyText, openRecord } from "@korvane/protocol";
 import type { Logger } from "#shared/logging/Logger.ts";
 
 const StoredTestTag = openRecord({ tag: nonEmptyText });
 
 /** The tag by which the services know a developer's requests. The agent and the pages get it when they start. */
 export function readTestTag(path: string): string | null {
-  const stored = check(StoredTestTag, readJsonFile(path));
-  return stored.ok ? stored.value.tag : null;
+  return ifValid(StoredTestTag, readJsonFile(path))?.tag ?? null;
 }
 
 export function writeTestTag(path: string, tag: string, log: Logger): void {

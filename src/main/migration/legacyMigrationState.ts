@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
-import { check, type ReleaseChannel, strictRecord, z } from "@korvane/protocol";
+import { ifValid, type ReleaseChannel, strictRecord, z } from "@korvane/protocol";
 
 const LegacyMigrationStatus = z.enum([
   "discovered",
@@ -42,8 +42,7 @@ export const legacyMigrationStatePath = (userDataDir: string) => join(userDataDi
 
 /** Undefined when there is none that can be read. */
 export function readLegacyMigrationState(path: string): LegacyMigrationState | undefined {
-  const result = check(LegacyMigrationState, readJsonFile(path));
-  return result.ok ? result.value : undefined;
+  return ifValid(LegacyMigrationState, readJsonFile(path));
 }
 
 export function writeLegacyMigrationState(path: string, state: LegacyMigrationState): void {

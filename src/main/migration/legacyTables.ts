@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { closeDatabase, type Database, hasTable, openDatabaseReadOnly } from "@korvane/db";
-import { check, isPlainObject, z } from "@korvane/protocol";
+import { ifValid, isPlainObject, z } from "@korvane/protocol";
 import { copyLegacyDatabase } from "./copyLegacyDatabase.ts";
 import { withStagingFolder } from "./stagingFolders.ts";
 
@@ -78,11 +78,8 @@ export function importLegacySnapshot(database: Database, rows: LegacyRows): Lega
 function readRows<Row>(database: Database, table: LegacyTable, record: z.ZodType<Row>): Row[] {
   if (!hasTable(database, table)) return [];
   const rows = database.prepare<[], { tenant_id?: unknown }>(`SELECT * FROM ${table}`).all();
-  return rows.flatMap((row) => {
-    // Early versions called a company a tenant.
-    const result = check(record, { company_id: row.tenant_id, ...row });
-    return result.ok ? [result.value] : [];
-  });
+  // Early versions called a company a tenant.
+  return rows.flatMap((row) => ifValid(record, { company_id: row.tenant_id, ...row }) ?? []);
 }
 
 function isJsonObject(json: string): boolean {

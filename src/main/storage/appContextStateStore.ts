@@ -1,5 +1,5 @@
 import type { Database } from "@korvane/db";
-import { AppContext, check, checked } from "@korvane/protocol";
+import { AppContext, checked, ifValid } from "@korvane/protocol";
 
 export type AppContextStateStore = ReturnType<typeof createAppContextStateStore>;
 
@@ -10,8 +10,7 @@ export function createAppContextStateStore(database: Database, now: () => number
       const row = database
         .prepare("SELECT account_id AS accountId, company_id AS companyId FROM app_context_state")
         .get();
-      const result = check(AppContext, row);
-      return result.ok ? result.value : null;
+      return ifValid(AppContext, row) ?? null;
     },
     write(context: AppContext): void {
       database

@@ -1,5 +1,5 @@
 import type { Database } from "@korvane/db";
-import { check, checked } from "@korvane/protocol";
+import { checked, ifValid } from "@korvane/protocol";
 import { CloseBehavior } from "#shared/localData/closeBehavior.ts";
 
 const KEY = "window_close_behavior";
@@ -10,8 +10,7 @@ export function readCloseBehavior(database: Database): CloseBehavior {
   const preference = database.prepare("SELECT value FROM desktop_preference WHERE preference_key = ?").pluck();
   const stored = preference.get(KEY);
   if (stored === undefined) return preference.get(OLDER_KEY) === "true" ? "hide" : "ask";
-  const behavior = check(CloseBehavior, stored);
-  return behavior.ok ? behavior.value : "ask";
+  return ifValid(CloseBehavior, stored) ?? "ask";
 }
 
 export function writeCloseBehavior(database: Database, behavior: CloseBehavior): void {

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useState } from "react";
+import { type RefObject, useCallback, useLayoutEffect, useState } from "react";
 
 /**
  * On which sides a frame that scrolls sideways has more than `slack` pixels out of sight. The frame calls `measure` as it
@@ -12,10 +12,12 @@ export function useHiddenSides(frame: RefObject<HTMLElement | null>, content: un
     setLeft(scrollLeft > slack);
     setRight(scrollWidth - clientWidth - scrollLeft > slack);
   }, [frame, slack]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other content may be wider, while the frame is not
-  useEffect(() => {
+  // What is in the frame also grows by itself, as a picture does once it has loaded.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other content is other elements to watch
+  useLayoutEffect(() => {
     const observer = new ResizeObserver(measure);
-    if (frame.current) observer.observe(frame.current);
+    for (const element of frame.current ? [frame.current, ...frame.current.children] : []) observer.observe(element);
+    measure();
     return () => observer.disconnect();
   }, [measure, frame, content]);
   return { left, right, measure };

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { isMissingFileError } from "@korvane/files";
-import { type Check, check } from "@korvane/protocol";
+import { type Check, ifValid } from "@korvane/protocol";
 
 /** Undefined unless the file holds such a record. Only a file that is there but isn't readable JSON is told of. */
 export function readPreferenceFile<Value>(
@@ -9,8 +9,7 @@ export function readPreferenceFile<Value>(
   onUnreadable: (error: unknown) => void,
 ): Value | undefined {
   try {
-    const stored = check(record, JSON.parse(readFileSync(path, "utf8")));
-    return stored.ok ? stored.value : undefined;
+    return ifValid(record, JSON.parse(readFileSync(path, "utf8")));
   } catch (error) {
     if (!isMissingFileError(error)) onUnreadable(error);
     return undefined;

@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import { readJsonFile, replaceFileSync } from "@korvane/files";
-import { type Check, check } from "@korvane/protocol";
+import { type Check, ifValid } from "@korvane/protocol";
 
 /** One record that is on disk when `write` returns. It is used while the process fails, so nothing here throws. */
 export class JournalFile<Content> {
@@ -11,8 +11,7 @@ export class JournalFile<Content> {
   ) {}
 
   read(): Content | null {
-    const stored = check(this.record, readJsonFile(this.path));
-    return stored.ok ? stored.value : null;
+    return ifValid(this.record, readJsonFile(this.path)) ?? null;
   }
 
   write(content: Content): void {

@@ -1,4 +1,4 @@
-import { check, type ErrorReportIdentity, z } from "@korvane/protocol";
+import { type ErrorReportIdentity, ifValid, z } from "@korvane/protocol";
 import {
   type CheckedFailureReport,
   createFailureReporter,
@@ -80,7 +80,6 @@ export class MainFailureReporter implements FailureReporter {
 
   private detailsOf(report: CheckedFailureReport): EventDetails {
     const { context = {}, occurrenceId, level, handled, kind } = report;
-    const debugImages = check(DebugImages, context.debugImages);
     return {
       level,
       handled,
@@ -88,7 +87,7 @@ export class MainFailureReporter implements FailureReporter {
       fingerprint: GROUPED_KINDS.has(kind) ? failureFingerprint(report) : undefined,
       contexts: { failure: { ...context, occurrenceId }, ...this.logTailOf(report) },
       sourceContext: "sourceContext" in context ? (context.sourceContext ?? null) : undefined,
-      debugImages: debugImages.ok ? debugImages.value : undefined,
+      debugImages: ifValid(DebugImages, context.debugImages),
       ...earlierLaunchOf(report),
     };
   }

@@ -1,6 +1,6 @@
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readSync, renameSync, statSync } from "node:fs";
 import { dirname, join, parse } from "node:path";
-import { check, keepingRecord, z } from "@korvane/protocol";
+import { ifValid, keepingRecord, z } from "@korvane/protocol";
 
 export const MAX_LOG_BYTES = 10 * 1024 * 1024;
 
@@ -29,8 +29,7 @@ export function appendToLogFile(path: string, line: string): void {
 export function parseLogLines(text: string): StoredLogLine[] {
   return text.split("\n").flatMap((line) => {
     try {
-      const stored = check(StoredLogLine, line ? JSON.parse(line) : null);
-      return stored.ok ? [stored.value] : [];
+      return ifValid(StoredLogLine, line ? JSON.parse(line) : null) ?? [];
     } catch {
       return [];
     }

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { readJsonFile } from "@korvane/files";
-import { check } from "@korvane/protocol";
+import { ifValid } from "@korvane/protocol";
 import { chunk } from "es-toolkit/array";
 import { backoffMs } from "#shared/backoffMs.ts";
 import { errorMessage } from "#shared/errorMessage.ts";
@@ -46,8 +46,7 @@ export class LogShipper {
 
   constructor(private readonly options: LogShipperOptions) {
     this.pending = new PendingLogBatches(options.paths.pendingLogsDir, options.now);
-    const stored = check(LogShipperCursor, readJsonFile(options.paths.logShipperCursorPath));
-    this.cursor = stored.ok ? stored.value : null;
+    this.cursor = ifValid(LogShipperCursor, readJsonFile(options.paths.logShipperCursorPath)) ?? null;
     this.lastFlushAt = options.now();
   }
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { isMissingFileError, readJsonFile, replaceFile } from "@korvane/files";
-import { check, dateTime, nonEmptyText, openRecord, positiveInteger, z } from "@korvane/protocol";
+import { check, dateTime, ifValid, nonEmptyText, openRecord, positiveInteger, z } from "@korvane/protocol";
 import type { UpdateDownloadLinks } from "#shared/update/updateRecords.ts";
 import type { PendingUpdateMarker } from "../journal/PendingUpdateFile.ts";
 
@@ -102,9 +102,8 @@ export class WindowsUpdateHelper {
   }
 
   outcome({ expectedVersion, helperNonce }: PendingUpdateMarker): UpdateHelperOutcome | undefined {
-    const result = check(Outcome, readJsonFile(this.file("helper-outcome")));
-    const isOurs = result.ok && result.value.expectedVersion === expectedVersion && result.value.nonce === helperNonce;
-    return isOurs ? result.value : undefined;
+    const outcome = ifValid(Outcome, readJsonFile(this.file("helper-outcome")));
+    return outcome?.expectedVersion === expectedVersion && outcome.nonce === helperNonce ? outcome : undefined;
   }
 
   /** Tells the helper that the expected version has started. */

@@ -1,4 +1,4 @@
-import { BoardUrl, check } from "@korvane/protocol";
+import { BoardUrl, ifValid } from "@korvane/protocol";
 
 export interface BoardFrameFields {
   /** The frame may show no other board than `boardUrl`. */
@@ -56,6 +56,5 @@ export function clearBoardRegistration(source: MessageEventSource): void {
 /** The board's one address on the given base; null for a path that names no board. */
 export function toCanonicalBoardUrl(path: string, base: string): string | null {
   const pathname = URL.parse(path, base)?.pathname.replace(/^\/+/, "/");
-  const url = check(BoardUrl, pathname && URL.parse(pathname, base)?.href);
-  return url.ok ? url.value : null;
+  return ifValid(BoardUrl, pathname && URL.parse(pathname, base)?.href) ?? null;
 }

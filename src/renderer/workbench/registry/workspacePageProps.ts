@@ -1,4 +1,4 @@
-import { type Check, check } from "@korvane/protocol";
+import { ifValid } from "@korvane/protocol";
 import { FilePreviewStat } from "#shared/files/filePreview.ts";
 import { translate } from "../../i18n/i18n.ts";
 import type { WorkspaceTab } from "../tabs/model/WorkspaceTabsState.ts";
@@ -86,8 +86,3 @@ export const workspacePageProps = {
     openedAt: lastActivatedAt,
   }),
 } satisfies { [Kind in WorkspacePageKind]: (tab: TabOf<Kind>, isActive: boolean) => object | undefined };
-
-function ifValid<Value>(record: Check<Value>, payload: unknown): Value | undefined {
-  const result = check(record, payload);
-  return result.ok ? result.value : undefined;
-}

@@ -1,4 +1,4 @@
-import { check, isPlainObject, ManagedPasskey } from "@korvane/protocol";
+import { check, ifValid, isPlainObject, ManagedPasskey } from "@korvane/protocol";
 import { asRecord, firstNumber, firstText, type LooseRecord, recordsIn } from "#shared/looseRecords.ts";
 import { SafeName } from "../plugins/ManagedBrowserPlugin.ts";
 import { type BrowserManagementClient, endpoint, requestBrowserManagement } from "./BrowserManagementClient.ts";
@@ -67,10 +67,7 @@ export function parseLaunchConfig(
     storeInfo: buildStoreInfo(body, { storeId: fallback.shopId, envId, accountId, companyId }),
     allowedDomains: domainsOf(body.allowedDomains),
     ...parseLaunchConfigPlugins(body.plugins),
-    passkeys: recordsIn(body.passkeys).flatMap((given) => {
-      const passkey = check(ManagedPasskey, given);
-      return passkey.ok ? passkey.value : [];
-    }),
+    passkeys: recordsIn(body.passkeys).flatMap((given) => ifValid(ManagedPasskey, given) ?? []),
   };
 }
 

@@ -1,12 +1,4 @@
-import {
-  type Check,
-  check,
-  nonBlankText,
-  nonEmptyText,
-  openRecord,
-  PluginAutofillRuleFile,
-  z,
-} from "@korvane/protocol";
+import { ifValid, nonBlankText, nonEmptyText, openRecord, PluginAutofillRuleFile, z } from "@korvane/protocol";
 import { asRecord, type LooseRecord } from "#shared/looseRecords.ts";
 import { ManagedBrowserPlugin, PluginDisplayName, SafeName, sharesIdentity } from "../plugins/ManagedBrowserPlugin.ts";
 
@@ -117,9 +109,4 @@ function failureOf(entry: LooseRecord, inputIndex: number): PluginConfigurationF
 function ruleFileOf(entry: LooseRecord, pluginId: string): PluginAutofillRuleFile | undefined {
   const file = ifValid(PluginAutofillRuleFile, entry.autofillRules);
   return file && ifValid(PluginAutofillRuleFile, { ...file, pluginId });
-}
-
-function ifValid<Value>(record: Check<Value>, given: unknown): Value | undefined {
-  const result = check(record, given);
-  return result.ok ? result.value : undefined;
 }

@@ -1,4 +1,5 @@
 import type { UiMessagePart } from "../../runtime/messages/UiMessage.ts";
+import { isStatePart } from "../thread/layout/messageParts.ts";
 
 /** A call by which the agent looks for tools. */
 export interface ProcessToolCall {
@@ -69,12 +70,8 @@ function readRun(parts: readonly UiMessagePart[], start: number): { calls: Proce
     const call = toProcessToolCall(part);
     if (call && !calls.has(call.id)) calls.set(call.id, call);
     const isOwnResult = part.type === "tool-result" && (isProcessTool(part.toolName) || calls.has(part.toolCallId));
-    if (!call && !isOwnResult && !isTransparent(part)) break;
+    if (!call && !isOwnResult && !isStatePart(part)) break;
     end += 1;
   }
   return { calls: [...calls.values()], end };
-}
-
-function isTransparent({ type }: UiMessagePart): boolean {
-  return type === "context-compaction" || type === "STATE_DELTA" || type === "state-delta";
 }

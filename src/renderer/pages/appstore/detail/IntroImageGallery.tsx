@@ -4,23 +4,20 @@ import { sortBy } from "es-toolkit";
 import { useRef, useState } from "react";
 import { useTranslation } from "../../../i18n/useTranslation.ts";
 import { cn } from "../../../ui-kit/cn.ts";
+import { itemStepOf } from "../../../ui-kit/navigation/ScrollStrip.tsx";
 import { useHiddenSides } from "../../../ui-kit/useHiddenSides.ts";
 import type { ApplicationIntroImage } from "../service/applicationRecords.ts";
 import { ImagePreviewDialog } from "./ImagePreviewDialog.tsx";
-
-const GAP_PX = 16;
 
 export function IntroImageGallery({ appName, images }: { appName: string; images: readonly ApplicationIntroImage[] }) {
   const { t } = useTranslation("appstore");
   const strip = useRef<HTMLDivElement>(null);
   const [previewedIndex, preview] = useState<number | null>(null);
-  const hidden = useHiddenSides(strip, images.length);
+  const hidden = useHiddenSides(strip, images);
   const urls = sortBy(images, [({ sortOrder }) => sortOrder ?? 0]).map(({ url }) => url);
 
   function scroll(direction: 1 | -1) {
-    const { firstElementChild, clientWidth = 0 } = strip.current ?? {};
-    const step = firstElementChild ? firstElementChild.clientWidth + GAP_PX : clientWidth;
-    strip.current?.scrollBy({ left: direction * step });
+    strip.current?.scrollBy({ left: direction * itemStepOf(strip.current) });
   }
 
   return (
@@ -31,14 +28,7 @@ export function IntroImageGallery({ appName, images }: { appName: string; images
         className="flex snap-x gap-4 overflow-x-auto [scrollbar-width:none] motion-safe:scroll-smooth"
       >
         {urls.map((url, index) => (
-          <ImageCard
-            key={url}
-            url={url}
-            alt={appName}
-            label={t("previewImage")}
-            onSettle={hidden.measure}
-            onOpen={() => preview(index)}
-          />
+          <ImageCard key={url} url={url} alt={appName} label={t("previewImage")} onOpen={() => preview(index)} />
         ))}
       </div>
       {hidden.left && <ScrollButton side="left" onClick={() => scroll(-1)} />}
@@ -60,17 +50,12 @@ interface ImageCardProps {
   url: string;
   alt: string;
   label: string;
-  /** The card has its final width. */
-  onSettle(): void;
   onOpen(): void;
 }
 
-function ImageCard({ url, alt, label, onSettle, onOpen }: ImageCardProps) {
+function ImageCard({ url, alt, label, onOpen }: ImageCardProps) {
   const [isSettled, setSettled] = useState(false);
-  const settle = () => {
-    setSettled(true);
-    requestAnimationFrame(onSettle);
-  };
+  const settle = () => setSettled(true);
   return (
     <button
       type="button"

@@ -24,7 +24,7 @@ const service = pluginsService.withObservation(DEFERRED_OBSERVATION);
 
 /** As the agent lists them. */
 export function usePluginList() {
-  return useScopedQuery((scope) => ({
+  return useScopedQuery({ enabled: true }, (scope) => ({
     queryKey: keys.list(scope.accountId, scope.companyId),
     queryFn: service.listPlugins,
     staleTime: 5_000,
@@ -33,7 +33,7 @@ export function usePluginList() {
 }
 
 export function usePluginHealth(pluginName: string, options: QueryOptions) {
-  return useScopedQuery(({ accountId, companyId }) => pluginHealthQuery(accountId, companyId, pluginName), options);
+  return useScopedQuery(options, ({ accountId, companyId }) => pluginHealthQuery(accountId, companyId, pluginName));
 }
 
 export function pluginHealthQuery(accountId: string, companyId: string, pluginName: string) {
@@ -46,41 +46,32 @@ export function pluginHealthQuery(accountId: string, companyId: string, pluginNa
 }
 
 export function usePluginUpdate(pluginName: string, options: QueryOptions) {
-  return useScopedQuery(
-    (scope) => ({
-      queryKey: keys.update(scope.accountId, scope.companyId, pluginName),
-      queryFn: () => service.getPluginUpdate(pluginName),
-      staleTime: 10_000,
-      meta: metaOf("getPluginUpdate", scope),
-    }),
-    options,
-  );
+  return useScopedQuery(options, (scope) => ({
+    queryKey: keys.update(scope.accountId, scope.companyId, pluginName),
+    queryFn: () => service.getPluginUpdate(pluginName),
+    staleTime: 10_000,
+    meta: metaOf("getPluginUpdate", scope),
+  }));
 }
 
 export function usePluginSkills(pluginName: string, options: QueryOptions) {
-  return useScopedQuery(
-    (scope) => ({
-      queryKey: keys.skills(scope.accountId, scope.companyId, pluginName),
-      queryFn: () => service.listPluginSkills(pluginName),
-      staleTime: 10_000,
-      meta: metaOf("listPluginSkills", scope),
-    }),
-    options,
-  );
+  return useScopedQuery(options, (scope) => ({
+    queryKey: keys.skills(scope.accountId, scope.companyId, pluginName),
+    queryFn: () => service.listPluginSkills(pluginName),
+    staleTime: 10_000,
+    meta: metaOf("listPluginSkills", scope),
+  }));
 }
 
 /** Whose account the plugin acts for. Asked once: without an authorization, asking again brings none. */
 export function usePluginUserProfile(pluginName: string, options: QueryOptions) {
-  return useScopedQuery(
-    (scope) => ({
-      queryKey: keys.userProfile(scope.accountId, scope.companyId, pluginName),
-      queryFn: () => service.getPluginUserProfile(pluginName),
-      staleTime: 30_000,
-      retry: false,
-      meta: metaOf("getPluginUserProfile", scope),
-    }),
-    options,
-  );
+  return useScopedQuery(options, (scope) => ({
+    queryKey: keys.userProfile(scope.accountId, scope.companyId, pluginName),
+    queryFn: () => service.getPluginUserProfile(pluginName),
+    staleTime: 30_000,
+    retry: false,
+    meta: metaOf("getPluginUserProfile", scope),
+  }));
 }
 
 /** Everything that is known of this company's plugins. */
@@ -89,10 +80,7 @@ export function reloadPlugins({ accountId, companyId }: AppContext): void {
 }
 
 /** Asks nothing until the agent serves the signed-in company. */
-function useScopedQuery<Data>(
-  queryOf: (scope: AppContext) => PluginQuery<Data>,
-  { enabled }: QueryOptions = { enabled: true },
-) {
+function useScopedQuery<Data>({ enabled }: QueryOptions, queryOf: (scope: AppContext) => PluginQuery<Data>) {
   const scope = useReadyScope();
   return useQuery({ ...queryOf(scope ?? NOBODY), enabled: scope !== null && enabled });
 }

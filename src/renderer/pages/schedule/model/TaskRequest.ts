@@ -1,9 +1,8 @@
 import {
   ChatAttachment,
   ChatReference,
-  type Check,
   type CronTaskBindingData,
-  check,
+  ifValid,
   LegacyCronPayload,
   nonBlankText,
   type ProjectBinding,
@@ -29,17 +28,17 @@ export function readTaskRequest(template: unknown): TaskRequest {
   const { input, requestedSkills, references, data } = asRecord(template);
   const { project, context, __legacyCron } = asRecord(data);
   const binding = projectOf(asRecord(project));
-  const files = recordsIn(asRecord(context).files).flatMap((file) => valid(ChatAttachment, file));
+  const files = recordsIn(asRecord(context).files).flatMap((file) => ifValid(ChatAttachment, file) ?? []);
   return {
     input: typeof input === "string" ? input : "",
     requestedSkills: asList(requestedSkills).flatMap(readSkill),
-    references: asList(references).flatMap((it): TaskRequest["references"] =>
-      typeof it === "string" ? valid(nonBlankText, it) : valid(ChatReference, it),
+    references: asList(references).flatMap(
+      (it) => (typeof it === "string" ? ifValid(nonBlankText, it) : ifValid(ChatReference, it)) ?? [],
     ),
     data: {
       ...(binding && { project: binding }),
       ...(files.length > 0 && { context: { files } }),
-      ...(__legacyCron !== undefined && { __legacyCron: valid(LegacyCronPayload, __legacyCron)[0] }),
+      ...(__legacyCron !== undefined && { __legacyCron: ifValid(LegacyCronPayload, __legacyCron) }),
     },
   };
 }
@@ -115,9 +114,4 @@ function projectOf(project: LooseRecord): ProjectBinding | undefined {
     projectPath,
     bindingMode: "explicit",
   };
-}
-
-function valid<Value>(record: Check<Value>, value: unknown): Value[] {
-  const result = check(record, value);
-  return result.ok ? [result.value] : [];
 }

@@ -1,4 +1,4 @@
-import { check, nonEmptyText, openRecord, taggedBy, z } from "@korvane/protocol";
+import { ifValid, nonEmptyText, openRecord, taggedBy, z } from "@korvane/protocol";
 import type { TabListing } from "../fit/computeTabStripLayout.ts";
 
 /** What can be dragged, and dropped on. An item moves only within its zone. */
@@ -13,8 +13,7 @@ export function dragItemName({ kind, id }: Pick<DragItem, "kind" | "id">): strin
 }
 
 export function dragItemOf(entry: { data: { current?: unknown } } | null | undefined): DragItem | undefined {
-  const item = check(DragItem, entry?.data.current);
-  return item.ok ? item.value : undefined;
+  return ifValid(DragItem, entry?.data.current);
 }
 
 /** The ids that the strip shows in a zone, from left to right. */

@@ -1,4 +1,4 @@
-import { check, ModelSwitchNotice, parseProposedPlan } from "@korvane/protocol";
+import { ifValid, ModelSwitchNotice, parseProposedPlan } from "@korvane/protocol";
 import type { UiMessage } from "../../../runtime/messages/UiMessage.ts";
 import { describeMessages, type MessageFacts } from "./describeMessages.ts";
 import { findPendingProcessLine } from "./findPendingProcessLine.ts";
@@ -71,14 +71,13 @@ function layOutUserMessage(
 ): UserRow {
   const payload = state.payloadMap?.get(message.id);
   const notice = state.modelSwitchMap?.get(message.id) ?? payload?.data.modelSwitch;
-  const modelSwitch = notice ? check(ModelSwitchNotice, notice) : undefined;
   const error = isLastUserMessage ? state.runError : undefined;
   const isAtWork = Boolean(state.isRequestPending || state.isStreaming || state.activeTurnId);
   return {
     kind: "user",
     message,
     payload,
-    modelSwitch: modelSwitch?.ok ? modelSwitch.value : undefined,
+    modelSwitch: ifValid(ModelSwitchNotice, notice),
     failed: Boolean(error && error.scope !== "agent"),
     offersRetry: Boolean(error),
     isPlanning: isLastUserMessage && isAtWork && !isAnswered && state.sessionStatus !== "waiting",

@@ -22,7 +22,7 @@ export function callIdOf(part: UiMessagePart): string | undefined {
   return part.type === "tool-call" || part.type === "tool-result" ? part.toolCallId : undefined;
 }
 
-function isStatePart({ type }: UiMessagePart): boolean {
+export function isStatePart({ type }: UiMessagePart): boolean {
   return type === "context-compaction" || type === "STATE_DELTA" || type === "state-delta";
 }
 
