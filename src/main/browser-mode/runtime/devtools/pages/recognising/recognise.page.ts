@@ -33,9 +33,9 @@ const NAMED = "call it again with a text in `beside` that only its row has";
 /**
  * Which "Accept" is pressed in a list that has changed? The agent saw #17 Mia, #18 Tom and #19 Mia, and means the first.
  * - A button's row is the box around it that stands among others like it.
- * - The row is known by what only it said: the one that says "#17" now is meant, wherever it stands.
- * - Where nothing is its own, it has to say all that it said.
- * - What the row stands in, such as an item's order or a question, has to have the title that it had.
+ * - It is known by all that only it said: the one row that says "#17" now is meant, wherever it stands.
+ * - What is around that, such as an item's order, is known by its title; a question by all that it says.
+ * - Where several said just the same, the row has to be where it was, and none of them may have come or gone.
  * - A text in `beside` that only one row says, and said, is enough, whatever else has changed there.
  * Otherwise none is pressed. The refusal tells what stands there now, so that the agent can name it without a new look.
  */

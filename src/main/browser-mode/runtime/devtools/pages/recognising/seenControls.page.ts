@@ -143,7 +143,7 @@ const isTitle = (it: Element) =>
 export const textsOf = (box: Element, reading: PageReading) =>
   (box.matches(ROWS) ? partsOfRow(box, reading) : [box]).flatMap((it) => textsIn(it, reading));
 
-/** What each of its rows says, and then its titles. What another such button there is about isn't its own, as an answer's text. */
+/** What each of its rows says, and then its titles, but not what another such button in the row is about, as an answer's. */
 export function partsAround({ element, kind, rows, row, titles }: Seen, reading: PageReading): ReadText[][] {
   const isSuch = (it: Element) => it.matches(BUTTONS) && kindOf(it) === kind;
   const beside = [element, ...ancestorsOf(element)].slice(0, row?.height ?? 0).flatMap((it) => {
