@@ -288,6 +288,8 @@ test("a yes for a field sends its form and presses nothing else, one for a butto
     { index: 8, role: "textbox", name: "Greeting" },
     { index: 9, role: "checkbox", name: "Gift wrap" },
     { index: 10, role: "radio", name: "By air" },
+    { index: 11, role: "button", name: "", row: "Tea" },
+    { index: 12, role: "button", name: "", row: "Order 17" },
   ];
   const look = { ok: true, result: { ...PAGE, elements } };
   const press = (elementIndex: number): [string, object] => ["bm_click", { elementIndex }];
@@ -310,7 +312,9 @@ test("a yes for a field sends its form and presses nothing else, one for a butto
     await doneOf([press(7), press(7)]),
     // Without a form, the page is it.
     await doneOf([type(8), press(9), press(10), press(2)]),
-  ]).toEqual([5, 2, 4, 4, 2, 3]);
+    // A picture without a name may be any.
+    await doneOf([press(11), press(11), press(12)]),
+  ]).toEqual([5, 2, 4, 4, 2, 3, 2]);
 });
 
 test("in a store, executing automatically presses and fills in unasked, and an address on its site needs no question", async () => {

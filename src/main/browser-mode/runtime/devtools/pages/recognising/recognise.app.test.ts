@@ -1082,3 +1082,22 @@ test.each([
   await expect(ask("browser_click", { elementIndex })).rejects.toThrow("nothing was done");
   expect(await evaluate("did")).toBe(0);
 });
+
+test("in a dialog, too, the only open order is pressed in its own row, where a new one has come above it", async () => {
+  const { ask, evaluate } = await onForm(`<dialog id="orders"></dialog><script>did = [];
+    const draw = (...all) => {
+      while (orders.children.length < all.length) orders.insertAdjacentHTML("beforeend", "<p><b></b> <button>Ship</button></p>");
+      all.forEach((it, place) => {
+        const [name, button] = orders.children[place].children;
+        name.textContent = it;
+        button.hidden = it < "#17";
+        button.onclick = () => did.push(it);
+      });
+    };
+    draw("#17", "#16", "#15"); orders.showModal()</script>`);
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex: 0 });
+  await evaluate(`draw("#18", "#17", "#16", "#15")`);
+  await ask("browser_click", { elementIndex: 0 });
+  expect(await evaluate("did")).toEqual(["#17", "#17"]);
+});

@@ -63,10 +63,9 @@ export function recognise(meant: Meant, look: { elements: Seen[]; beside: string
 function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[], pressed: Element[]) {
   const { seen, before = now, view } = meant;
   // What the agent has pressed, such as a choice, may say something else by now, and so may the calendar around its "Next".
-  const around = seen.titles.filter((title) => pressed.some((it) => holds(title, it)));
-  const changed = [...pressed.filter((it) => !it.contains(seen.element)), ...around];
-  const mayDiffer = new Set(changed.flatMap((it) => textsIn(it, before)));
-  const marks = marksOf(seen, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
+  const mayDiffer = new Set(pressed.flatMap((it) => (it.contains(seen.element) ? [] : textsIn(it, before))));
+  const titles = seen.titles.filter((title) => !pressed.some((it) => holds(title, it)));
+  const marks = marksOf({ ...seen, titles }, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
   const lost = (texts: ReadText[], there: ReadText[] = []) =>
     lacking(texts, there).filter((it) => !isHidden(it, now)).length;
   const isSame = (it: Seen, reading: PageReading) =>
