@@ -11,6 +11,7 @@ import { LastLook } from "../recognising/LastLook.page.ts";
 import delay from "./delay.page.ts";
 
 const KEY = Symbol.for("korvane.filled");
+const OPENING_MS = 500;
 const FOLLOWING_MS = 1500;
 const PAUSE_MS = 50;
 const SENDS =
@@ -35,7 +36,9 @@ export function noteRead(fields: Element[]): void {
 /** What is chosen takes the place of what was typed to find it. */
 export function noteChoice(pressed: Element): void {
   const focused = focusedElement();
-  if (focused && closestShown(pressed, "[role=option], [aria-selected]")) filledFields().delete(focused);
+  if (!closestShown(pressed, "[role=option], [aria-selected]")) return;
+  if (focused) filledFields().delete(focused);
+  if (LastLook.latest) LastLook.latest.filled = undefined;
 }
 
 /**
@@ -46,7 +49,7 @@ export function requireChosen(): void {
   const { latest } = LastLook;
   const field = latest?.filled;
   if (!latest || !field?.matches("[role=combobox][aria-expanded=true]") || shownBy(field) === "search") return;
-  if (field.closest("form")?.querySelectorAll("input").length === 1) return;
+  if (!shownTextOf(field) || field.closest("form")?.querySelectorAll("input:not([type=hidden])").length === 1) return;
   if (!findAll("[role=option]").some((it) => it.checkVisibility())) return;
   latest.filled = undefined;
   throw refusal(
@@ -59,12 +62,16 @@ export function requireChosen(): void {
  * letter, and keep the old entries until then, or only then open their list.
  */
 export async function otherTakenByEnter(field: Element | undefined): Promise<string | undefined> {
-  const words = field ? shownTextOf(field).toLowerCase().split(/\s+/) : [];
+  const text = field ? shownTextOf(field).trim().toLowerCase() : "";
+  const saysJustThat = (it: Element) => it.textContent.trim().toLowerCase() === text;
   for (let waited = 0; ; waited += PAUSE_MS) {
     const entry = document.getElementById(field?.getAttribute("aria-activedescendant") ?? "");
     const told = `${entry?.ariaLabel} ${entry?.textContent}`.toLowerCase();
-    const isOther = entry && !words.every((it) => told.includes(it));
-    const isClosed = field?.matches("[role=combobox][aria-expanded=false]") && shownBy(field) !== "search";
+    const isOther =
+      entry &&
+      (!text.split(/\s+/).every((it) => told.includes(it)) ||
+        (!saysJustThat(entry) && findAll("[role=option]").some(saysJustThat)));
+    const isClosed = waited < OPENING_MS && field?.matches("[role=combobox][aria-expanded=false]");
     if (!isOther && !isClosed) return undefined;
     if (waited > FOLLOWING_MS) return isOther ? entry.textContent : undefined;
     await delay(PAUSE_MS);

@@ -1,5 +1,5 @@
 import type { SeenThing } from "@korvane/protocol";
-import { ancestorsOf, closestShown, findAll, holds } from "#shared/shownTree.page.ts";
+import { ancestorsOf, closestShown, findAll } from "#shared/shownTree.page.ts";
 import { freePointOf, innermostAt, reaches } from "../reading/aiming.page.ts";
 import { controlOf, controlsOnPage, isChoice, OPTION, OVERLAY, partsOf } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
@@ -31,6 +31,8 @@ export class LastLook {
   beside = "";
   /** The parts of what the agent has pressed last, but for the entries of a menu or choice: that has opened it. */
   pressed: Element[] = LastLook.latest?.pressed ?? [];
+  /** Where that was. */
+  pressedIn: Element | null = LastLook.latest?.pressedIn ?? null;
   /** The field that the agent filled in last. */
   filled: Element | undefined;
   private readonly url = location.href;
@@ -119,11 +121,10 @@ export class LastLook {
     if (!this.found) return { name: "", beside: "" };
     const { seen } = this.found;
     const reading = readPage();
-    // A menu or a dialog is about the row in which it was opened.
-    const over = closestShown(seen.element, MENU) ?? ancestorsOf(seen.element).find(liesOverPage);
-    const opener = over && this.pressed.find((it) => it.isConnected && !holds(over, it));
-    const about = opener ? seenIn(reading)(opener) : seen;
-    const dialog = [seen.element, about.element].flatMap(ancestorsOf).find(liesOverPage);
+    // A menu is about the row in which it was opened.
+    const opener = closestShown(seen.element, MENU) && this.pressed[0];
+    const about = opener?.isConnected ? seenIn(reading)(opener) : seen;
+    const dialog = ancestorsOf(about.element).find(liesOverPage);
     const textsOfAll = (parts: Element[]) => parts.flatMap((it) => textsIn(it, reading));
     // Which order it is about, often only the page's title says: behind a dialog, or above the cards of that order.
     const title = textsOfAll(dialog || about.rows.length === 0 ? findAll("h1") : []);
@@ -148,7 +149,10 @@ export class LastLook {
     const { name, view } = this.found.meant;
     const { element } = recognise(this.found.meant, this);
     this.pressedAt ??= element.getBoundingClientRect();
-    if (!closestShown(element, MENU)) this.pressed = partsOf(element);
+    if (!closestShown(element, MENU)) {
+      this.pressed = partsOf(element);
+      this.pressedIn = closestShown(element, OVERLAY);
+    }
     if (reaches(target, element)) return;
     // Some pages act as the button goes down.
     throw refusal(

@@ -1031,16 +1031,11 @@ test.each([
   expect(await evaluate("did")).toBe(0);
 });
 
-test("a dialog's button is told with the row in which that was opened, and with what the page's title says", async () => {
-  const row = (who: string) => `<tr><td>${who}<td><button onclick="sure.showModal()">Delete</button>`;
-  const { ask } =
-    await onForm(`<title>Edit order #17 ‹ Shop</title><h1>Edit order</h1><table>${row("Mia")}${row("Tom")}</table>
-    <dialog id="sure">Delete 1 line? <button>Yes</button></dialog>`);
-  await ask("browser_snapshot");
-  await ask("browser_click", { elementIndex: 1 });
+test("a button is told with the tab's title, where that alone says which order is edited", async () => {
+  const { ask } = await onForm(`<title>Edit order #17 ‹ Shop</title><h1>Edit order</h1><button>Refund</button>`);
   await ask("browser_snapshot");
   const { beside } = Object(await ask("browser_snapshot", { elementIndex: 0, isPress: true }));
-  expect(beside).toBe("Edit order #17 ‹ Shop Tom Delete 1 line?");
+  expect(beside).toBe("Edit order #17 ‹ Shop");
 });
 
 test("what a row offers only under the pointer is there once the agent has gone to that row", async () => {
@@ -1100,4 +1095,32 @@ test("in a dialog, too, the only open order is pressed in its own row, where a n
   await evaluate(`draw("#18", "#17", "#16", "#15")`);
   await ask("browser_click", { elementIndex: 0 });
   expect(await evaluate("did")).toEqual(["#17", "#17"]);
+});
+
+test("an order's number is the title of its items though it is a link, and none is refunded for another order", async () => {
+  const order = (id: number) => `<tr><td colspan="2"><a href="#${id}">Order ${id}</a></td></tr>
+    <tr><td>Mug</td><td><button onclick="did.push(${id})">Refund</button></td></tr>`;
+  const { ask, evaluate } = await onForm(`<table id="rows">${order(1)}${order(2)}</table><script>did = []</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  const elementIndex = elements.findIndex(({ name }: { name: string }) => name === "Refund");
+  await evaluate(`rows.innerHTML = ${JSON.stringify(order(2) + order(3))}`);
+  await expect(ask("browser_click", { elementIndex })).rejects.toThrow("nothing was done");
+  await ask("browser_snapshot");
+  await ask("browser_click", { elementIndex, beside: "Order 2" });
+  expect(await evaluate("did")).toEqual([2]);
+});
+
+test("a cart in a dialog is paid after a line was removed there, and an empty row is filled in after another was added", async () => {
+  const line = "<li>Mug <button onclick='this.parentNode.remove()'>Remove</button></li>";
+  const row = `<p><input placeholder="Value"><button>×</button></p>`;
+  const { ask, evaluate } = await onForm(`<div id="rows">${row}${row}</div>
+    <button onclick="rows.append(rows.firstChild.cloneNode(true))">Add</button>
+    <div role="dialog"><ul>${line}<li>Tea</ul><button onclick="did = 'paid'">Pay</button></div><script>did = ""</script>`);
+  const { elements } = Object(await ask("browser_snapshot"));
+  const press = (wanted: string) =>
+    ask("browser_click", { elementIndex: elements.findIndex(({ name }: { name: string }) => name === wanted) });
+  await press("Add");
+  await ask("browser_type", { elementIndex: 0, text: "S" });
+  for (const name of ["Remove", "Pay"]) await press(name);
+  expect(await evaluate("[document.querySelector('input').value, did]")).toEqual(["S", "paid"]);
 });

@@ -1,7 +1,7 @@
-import { findAll, holds } from "#shared/shownTree.page.ts";
+import { findAll } from "#shared/shownTree.page.ts";
 import { BOX, controlOf } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
-import { isSameText } from "../reading/fieldValues.page.ts";
+import { isSameText, SHOWS_VALUE } from "../reading/fieldValues.page.ts";
 import { type PageReading, type ReadText, readPage, textsIn } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
@@ -27,6 +27,14 @@ export interface Meant {
   view: "snapshot" | "picture";
 }
 
+interface Look {
+  elements: Seen[];
+  beside: string;
+  /** Since then, and the dialog of that. */
+  pressed: Element[];
+  pressedIn: Element | null;
+}
+
 const MOST_TOLD = 300;
 const NAMED = "call it again with a text in `beside` that only its row has";
 
@@ -39,13 +47,13 @@ const NAMED = "call it again with a text in `beside` that only its row has";
  * - A text in `beside` that only one row says, and said, is enough, whatever else has changed there.
  * Otherwise none is pressed. The refusal tells what stands there now, so that the agent can name it without a new look.
  */
-export function recognise(meant: Meant, look: { elements: Seen[]; beside: string; pressed: Element[] }): Seen {
+export function recognise(meant: Meant, look: Look): Seen {
   const { seen, name, view } = meant;
   const [now, names] = [readPage(), namesIn(look.beside, (seen.row ?? seen.rows[0])?.place)];
   const isThere = seen.element.isConnected;
   // Whoever uses what is hidden by now says so.
   if (isThere && !now.spans.has(seen.element)) return seen;
-  const found = findAgain(now, names, meant, look.elements, look.pressed);
+  const found = findAgain(now, names, meant, look);
   const refuse = (reason: string) =>
     refusal(`${name} ${reason}, and nothing was done; if it is what you mean, ${NAMED}; otherwise take a new ${view}`);
   if (!isThere && !found) throw refuse("is gone");
@@ -60,11 +68,12 @@ export function recognise(meant: Meant, look: { elements: Seen[]; beside: string
   throw refuse(`now stands beside ${JSON.stringify(words.slice(0, MOST_TOLD))}`);
 }
 
-function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[], pressed: Element[]) {
+function findAgain(now: PageReading, names: RegExp[], meant: Meant, look: Look) {
   const { seen, before = now, view } = meant;
+  const { elements: all, pressed, pressedIn } = look;
   // What the agent has pressed, such as a choice, may say something else by now, and so may the calendar around its "Next".
   const mayDiffer = new Set(pressed.flatMap((it) => (it.contains(seen.element) ? [] : textsIn(it, before))));
-  const titles = seen.titles.filter((title) => !pressed.some((it) => holds(title, it)));
+  const titles = seen.titles.filter((it) => it !== pressedIn);
   const marks = marksOf({ ...seen, titles }, before).map((texts) => texts.filter((it) => !mayDiffer.has(it)));
   const lost = (texts: ReadText[], there: ReadText[] = []) =>
     lacking(texts, there).filter((it) => !isHidden(it, now)).length;
@@ -75,7 +84,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, all: Seen[],
 
   const isThere = seen.element.isConnected;
   const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
-  const hasStayed = !seen.row || seen.row.count === likeIn(seen.row).length;
+  const hasStayed = !seen.row || seen.element.matches(SHOWS_VALUE) || seen.row.count === likeIn(seen.row).length;
   if (isThere && hasStayed && isSame(seen, now) && lostOfRow(seen) === 0 && isNamed(seen, now)) return seen;
 
   const others = findAll(seen.element.localName).filter((it) => it !== seen.element && kindOf(it) === seen.kind);

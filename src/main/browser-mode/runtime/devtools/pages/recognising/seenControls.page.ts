@@ -48,6 +48,7 @@ export const seenIn =
     const rows: Row[] = [];
     let row: Row | undefined;
     for (const [height, box] of path.entries()) {
+      if (box.matches(OVERLAY)) break;
       const [list, inner = element] = [parentOf(box), rows.at(-1)?.box];
       if (!list || box.matches(NO_ROWS) || textsOf(box, reading).length <= textsOf(inner, reading).length) continue;
       const like = likeIn({ list, box });
@@ -58,7 +59,6 @@ export const seenIn =
       if (isShared || isCard || box.matches(ITEMS))
         rows.push({ box, list, place: like.indexOf(box) + 1, count: like.length, height });
       if (isShared) row ??= rows.at(-1);
-      if (box.matches(OVERLAY)) break;
     }
     return { element, label: labelOf(element), kind, rows, row, titles: titlesOf(element, rows, row, reading) };
   };
@@ -109,7 +109,8 @@ const buildOf = (it: Element) =>
 function titlesOf(element: Element, rows: Row[], row: Row | undefined, reading: PageReading): Element[] {
   const { spans } = reading;
   const between = rows.flatMap(({ box, list }) => {
-    const { titles } = listIn(reading, list);
+    // Nor is another row a title.
+    const titles = listIn(reading, list).titles.filter((it) => !holdersOf(kindOf(element), reading).has(it));
     const isAbove = (it: Element) => (spans.get(it)?.to ?? Infinity) <= (spans.get(box)?.from ?? 0);
     // One above all rows tells none apart, and may count them.
     return (titles.length > 1 && titles.findLast(isAbove)) || [];
@@ -134,10 +135,7 @@ function listIn(reading: PageReading, list: Element) {
 
 /** A heading, or a table's row with one text in it. */
 const isTitle = (it: Element) =>
-  it.matches(HEADINGS) ||
-  (it.matches(ROWS) &&
-    !it.querySelector(INTERACTIVE) &&
-    [...it.children].filter((cell) => cell.textContent.trim()).length === 1);
+  it.matches(HEADINGS) || (it.matches(ROWS) && [...it.children].filter((cell) => cell.textContent.trim()).length === 1);
 
 /** Of a row, also in its other tables. */
 export const textsOf = (box: Element, reading: PageReading) =>
