@@ -1,7 +1,7 @@
 import { findAll } from "#shared/shownTree.page.ts";
 import { BOX, controlOf } from "../reading/controlsOnPage.page.ts";
 import { labelOf, nameOf } from "../reading/elementNames.page.ts";
-import { isSameText, SHOWS_VALUE } from "../reading/fieldValues.page.ts";
+import { isSameText, VALUE_FIELD } from "../reading/fieldValues.page.ts";
 import { type PageReading, type ReadText, readPage, textsIn } from "../reading/readPage.page.ts";
 import { refusal } from "../reading/refusal.page.ts";
 import { namesIn, says } from "./namedTexts.page.ts";
@@ -84,7 +84,7 @@ function findAgain(now: PageReading, names: RegExp[], meant: Meant, look: Look) 
 
   const isThere = seen.element.isConnected;
   const isNamed = (it: Seen, reading: PageReading) => names.length === 0 || says(wordsAbout(it, reading), names);
-  const hasStayed = !seen.row || seen.element.matches(SHOWS_VALUE) || seen.row.count === likeIn(seen.row).length;
+  const hasStayed = !seen.row || seen.element.matches(VALUE_FIELD) || seen.row.count === likeIn(seen.row).length;
   if (isThere && hasStayed && isSame(seen, now) && lostOfRow(seen) === 0 && isNamed(seen, now)) return seen;
 
   const others = findAll(seen.element.localName).filter((it) => it !== seen.element && kindOf(it) === seen.kind);
