@@ -40,9 +40,9 @@ test("imports the previewed file once it is confirmed, can try again after a fai
   page.bridge("importData").mockRejectedValueOnce(new Error("ENOSPC"));
   await userEvent.click(screen.getByRole("checkbox"));
   await userEvent.click(button("Import and restart"));
-  expect(screen.getByText("Import not completed")).toBeVisible();
+  expect(await screen.findByText("Import not completed")).toBeVisible();
   await userEvent.click(button("Close"));
-  await userEvent.dblClick(button("Import and restart"));
+  await userEvent.dblClick(await screen.findByRole("button", { name: "Import and restart" }));
   expect(page.bridge("importData").mock.calls).toEqual(
     Array(2).fill([{ backupPathId: "p1", expectedBackupSha256: "abc" }]),
   );
